@@ -1,0 +1,217 @@
+// The engine as its users see it: it loads the component, makes objects, stores them, feeds recognizers with ink and
+// runs them. Everything is called on one thread; several engines may live in one process.
+//
+//   host::Engine engine;
+//   engine.loadComponent("libTavorineHWR.so");
+//   host::Object recognizer = engine.create(302);
+//
+// What fails gives false, an empty Object or nothing, and leaves a code in `lastError`; 0 there means no memory.
+#pragma once
+
+#include <filesystem>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "tavorine/host_types.h"
+#include "tavorine/ink_input.h"
+
+namespace tavorine::runtime {
+struct EngineState;
+extern const HostCapabilities extendedForm;
+}  // namespace tavorine::runtime
+
+namespace tavorine::host {
+
+class Engine;
+
+struct EngineOptions {
+  HostCapabilities capabilities = runtime::extendedForm;  ///< which form of type descriptors the component hands over
+  u8 newBlockFill = 0xA5;                                 ///< new memory holds this until somebody writes there
+};
+
+/// Called with the progress and its scale; false cancels.
+using Progress = std::function<bool(i32 done, i32 scale)>;
+
+/// An object of the engine, held by its handle, which closes with this. It may outlive the engine and is empty then.
+class Object {
+ public:
+  Object() = default;
+  Object(u32 engineHandle, u32 objectHandle) : engine_(engineHandle), handle_(objectHandle) {}
+  Object(Object&& other) noexcept : engine_(other.engine_), handle_(std::exchange(other.handle_, 0)) {}
+  Object& operator=(Object&& other) noexcept;
+  ~Object() { close(); }
+
+  explicit operator bool() const { return get() != nullptr; }
+  tavorine::Object* get() const;
+  template <class T>
+  T* as() const {
+    return static_cast<T*>(get());
+  }
+  u32 handle() const { return handle_; }
+  u32 typeId() const;  ///< 0 when empty
+  bool isA(u32 typeId) const;
+
+  void close();
+  /// Hands the object to whoever takes it over, such as a component object. Null when others hold it open.
+  [[nodiscard]] tavorine::Object* give();
+
+ private:
+  u32 engine_ = 0;
+  u32 handle_ = 0;
+};
+
+/// A label for `makeAlphabet`: a text, or a reserved label without one. `role` names the field that it is entered in,
+/// such as `&HostAlphabet::dashClass`.
+struct AlphabetEntry {
+  std::string text;
+  bool reserved = false;
+  Label HostAlphabet::*role = nullptr;
+};
+
+/// One reading of the input. The second score belongs to its least certain letter.
+struct Candidate {
+  std::string text;
+  f32 score, secondScore;
+  bool operator==(const Candidate&) const = default;
+};
+
+template <class T>
+struct Point {
+  T x, y;
+};
+
+/// Adds to what the user of a recognizer has written; the next run delivers it.
+class Input {
+ public:
+  Input(Context& ctx, HostRecognizerRoot* recognizer) : ctx_(ctx), recognizer_(recognizer) {}
+
+  bool modeFlags(u32 flags);
+  bool inputFlags(u32 flags);
+  bool resolution(f32 dotsPerInch);
+  bool beginGroup(u32 kind);
+  bool endGroup(u32 kind);
+  bool endSection();
+  bool guideByGap(f32 x, f32 top, f32 width, f32 gap);
+  bool guideByKind(u32 kind, f32 baseline, f32 third, f32 height);
+  bool guideLines(u32 count, f32 first, f32 spacing, f32 height, f32 fourth = 0, f32 fifth = 0);
+  /// T is f32, i32 or i16. At least one point, all finite.
+  template <class T>
+  bool stroke(std::span<const Point<T>> points, std::optional<u32> tag = {});
+  bool text(std::string_view utf8);
+  bool alternatives(std::span<const Alternative> texts, f32 x, f32 y, f32 width, f32 height);
+
+ private:
+  Context& ctx_;
+  HostRecognizerRoot* recognizer_;  ///< null when the object was none: every call fails
+};
+
+class Engine {
+ public:
+  explicit Engine(const EngineOptions& = {});  ///< with the host's own types
+  ~Engine();                                   ///< closes all handles
+  Engine(const Engine&) = delete;
+
+  // ---- types ----
+
+  bool loadComponent(const char* libraryPath);
+  bool loadComponent(const ComponentRecord&);  ///< of a component that is linked into the program
+  bool registerType(const ExtendedTypeDescriptor&);
+  /// All or none; a type may come before its parent.
+  bool registerTypes(std::span<const ExtendedTypeDescriptor>);
+
+  Context& context();
+  u32 handle() const;  ///< the first argument of the public tables
+  /// The functions that an interface offers to the host's user, such as the building of lexicons.
+  template <class T>
+  const T* publicTable(u32 interfaceId = T::interfaceId) {
+    return static_cast<const T*>(publicTableOf(interfaceId));
+  }
+  /// A handle for the public tables.
+  u32 encoding(u32 codecKind);
+
+  // ---- objects and properties ----
+
+  Object create(u32 typeId);
+  Object create(u32 typeId, const void* block, u32 bytes);
+  /// Takes over an object that belongs to the caller. When that fails the object is released.
+  Object adopt(tavorine::Object*);
+
+  template <class T>
+  std::optional<T> get(const Object& object, u32 propertyId) {
+    T value;
+    if (!getProperty(object, propertyId, &value, sizeof value)) return std::nullopt;
+    return value;
+  }
+  template <class T>
+  bool set(Object& object, u32 propertyId, const T& value) {
+    return setProperty(object, propertyId, &value, sizeof value);
+  }
+  /// Back to the default.
+  bool reset(Object& object, u32 propertyId) { return setProperty(object, propertyId, nullptr, 0); }
+
+  /// Values that all objects of a family share: 0 the capacity of their buffers, 1 what is used of it.
+  std::optional<u32> classValue(u32 typeId, u32 index);
+  bool setClassValue(u32 typeId, u32 index, u32 value);
+
+  // ---- stored objects ----
+
+  Object load(std::span<const u8>);
+  /// The engine keeps the bytes until it ends, and the object reads from them.
+  Object loadResident(std::vector<u8>);
+  Object loadFile(const std::filesystem::path&);
+  std::optional<std::vector<u8>> save(Object&, u32 writerOption = 0);
+  bool saveFile(Object&, const std::filesystem::path&, u32 writerOption = 0);
+
+  // ---- resources ----
+
+  Object makeAlphabet(std::span<const AlphabetEntry>);
+  /// Lexicons and grammars are filled, compiled and then added to a recognizer. Only lexicons can be opened again.
+  bool isReady(const Object&);
+  bool compile(Object&, const Progress& = {});
+  bool reopen(Object&);
+  bool addResource(Object& recognizer, Object& resource);
+  bool removeResource(Object& recognizer, Object& resource);
+
+  // ---- recognition ----
+
+  Input input(Object& recognizer);
+  bool run(Object& recognizer, const Progress& = {});
+  /// The next run starts again with all input there is.
+  bool restart(Object& recognizer);
+  bool clearInput(Object& recognizer, bool keepBuffers = true);
+  /// What the last run read, the best first. Kind 0 stands for the one that the recognizer is set to.
+  std::vector<Candidate> candidates(Object& recognizer, u32 kind = 0);
+
+  // ---- errors, and what tests watch ----
+
+  u32 lastError() const;
+  uintptr_t lastErrorArgument() const;
+  u32 errorCount() const;
+  void clearError();
+  /// Lets the n-th allocation from now on fail; 0: none.
+  void failAllocation(u64 n, bool andAllLater = false);
+  u64 allocationCount() const;
+  size_t liveBlocks() const;
+  size_t liveBytes() const;
+  size_t liveObjects(u32 typeId = 0) const;  ///< 0: of all types
+
+ private:
+  /// All types that `offerAll` hands to the registry, or none.
+  bool registerTogether(const std::function<bool()>& offerAll);
+  const void* publicTableOf(u32 interfaceId);
+  bool getProperty(const Object&, u32 propertyId, void* value, u32 bytes);
+  bool setProperty(Object&, u32 propertyId, const void* value, u32 bytes);
+
+  /// The plain callback for a component; `user` is a Progress.
+  static i32 passProgress(i32 done, i32 scale, void* user);
+
+  std::unique_ptr<runtime::EngineState> state_;
+};
+
+}  // namespace tavorine::host

@@ -1,0 +1,62 @@
+// How an engine loads objects from bytes and files, and stores them.
+#include <fstream>
+
+#include "host/engine.h"
+#include "host/state.h"
+#include "host/stream_reader.h"
+#include "host/stream_writer.h"
+
+namespace tavorine::host {
+
+using runtime::loadObject;
+using runtime::orOutOfMemory;
+
+Object Engine::load(std::span<const u8> bytes) {
+  return adopt(loadObject(context(), bytes, false));
+}
+
+Object Engine::loadResident(std::vector<u8> bytes) {
+  auto& kept = state_->residentBytes;
+  if (!orOutOfMemory([&] { return kept.push_back(std::move(bytes)), true; })) return {};
+  Object object = adopt(loadObject(context(), kept.back(), true));
+  if (!object) kept.pop_back();
+  return object;
+}
+
+Object Engine::loadFile(const std::filesystem::path& path) {
+  return orOutOfMemory([&]() -> Object {
+    std::ifstream file(path, std::ios::binary | std::ios::ate);
+    std::vector<u8> bytes(file ? size_t(file.tellg()) : 0);
+    file.seekg(0);
+    if (!file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(bytes.size()))) {
+      return context().fail(ErrorInvalidArgument), Object();
+    }
+    return load(bytes);
+  });
+}
+
+std::optional<std::vector<u8>> Engine::save(Object& object, u32 writerOption) {
+  std::vector<u8> bytes;
+  if (!runtime::saveObject(context(), object.get(), writerOption, bytes)) return std::nullopt;
+  return bytes;
+}
+
+bool Engine::saveFile(Object& object, const std::filesystem::path& path, u32 writerOption) {
+  return orOutOfMemory([&] {
+    const auto bytes = save(object, writerOption);
+    if (!bytes) return false;
+    // The old file stays until the new one is complete.
+    std::filesystem::path unfinished = path;
+    unfinished += ".new";
+    std::error_code error;
+    std::ofstream file(unfinished, std::ios::binary);
+    file.write(reinterpret_cast<const char*>(bytes->data()), std::streamsize(bytes->size()));
+    file.close();
+    if (file) std::filesystem::rename(unfinished, path, error);
+    if (file && !error) return true;
+    std::filesystem::remove(unfinished, error);
+    return bool(context().fail(ErrorProcessingFailed));
+  });
+}
+
+}  // namespace tavorine::host

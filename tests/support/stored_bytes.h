@@ -1,0 +1,48 @@
+// Stored objects written by hand, as older versions of the component wrote them.
+#pragma once
+
+#include <cstring>
+#include <span>
+#include <vector>
+
+#include "tavorine/streams.h"
+
+namespace tavorine {
+
+class StoredBytes {
+ public:
+  StoredBytes(u32 typeId, u16 version) { add(NestedObjectTag, version, u32(0), typeId, u32(0)); }
+
+  template <class... T>
+  StoredBytes& add(T... values) {
+    (append(&values, sizeof values), ...);
+    return *this;
+  }
+  template <class T>
+  StoredBytes& addAll(std::span<const T> values) {
+    return append(values.data(), values.size_bytes());
+  }
+  StoredBytes& fill(u32 count, u8 value = 0) {
+    bytes_.insert(bytes_.end(), count, value);
+    return *this;
+  }
+  StoredBytes& align(u32 multiple) { return fill((multiple - u32(bytes_.size()) % multiple) % multiple); }
+
+  /// With the true size in the header.
+  std::vector<u8> bytes() const {
+    std::vector<u8> bytes = bytes_;
+    const u32 size = u32(bytes.size() - 8);
+    std::memcpy(&bytes[4], &size, sizeof size);
+    return bytes;
+  }
+
+ private:
+  StoredBytes& append(const void* data, size_t size) {
+    const u8* first = static_cast<const u8*>(data);
+    bytes_.insert(bytes_.end(), first, first + size);
+    return *this;
+  }
+  std::vector<u8> bytes_;
+};
+
+}  // namespace tavorine
