@@ -1,0 +1,32 @@
+#include "resources/level_defaults.h"
+
+namespace tavorine {
+
+void fillUnsetSettings(RecognitionPipeline& pipeline, const LevelDefaults& defaults) {
+  constexpr i32 Unset = RecognitionPipeline::Unset;
+  i32(&stepping)[4] = pipeline.steppingSetting;
+  i32(&list)[5] = pipeline.listSetting;
+  if (list[0] == 0 && list[4] == Unset) list[4] = defaults.beamWidth;
+  if (stepping[0] == Unset) stepping[0] = defaults.noPruning;
+  if (stepping[2] == Unset && list[2] == Unset) stepping[2] = list[2] = defaults.settleLag;
+  if (stepping[3] == Unset) stepping[3] = defaults.wordSpan;
+}
+
+u32 featureOptions(u32 speedLevel) {
+  if (speedLevel <= 3) return NoStrokeFeatures | NoClassifierGroupA | NoClassifierGroupB;
+  if (speedLevel <= 8) return NoClassifierGroupA | NoClassifierGroupB;
+  return speedLevel <= 12 ? u32(NoClassifierGroupA) : 0;
+}
+
+u32 featureOptionsAlternative(u32 speedLevel) {
+  // The four levels of this mode stand for the four steps of the other.
+  constexpr u32 sameLevel[] = {0, 4, 9, 13};
+  return featureOptions(speedLevel < 4 ? sameLevel[speedLevel] : 15);
+}
+
+bool setLevelOptions(Context& ctx, RecognitionPipeline& pipeline, u32 options) {
+  CharacterRecognizer& recognizer = *pipeline.recognizer;
+  return recognizer.setRecognizerFlags(ctx, (recognizer.getRecognizerFlags(ctx) & ~LevelBits) | options);
+}
+
+}  // namespace tavorine
