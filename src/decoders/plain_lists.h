@@ -1,0 +1,132 @@
+// What the plain search remembers of each position: its best hypotheses, and for each of them the best words and texts
+// that end there. All lists of a position lie in one stretch of memory that never moves, so records point at each
+// other.
+#pragma once
+
+#include <algorithm>
+
+#include "core/array.h"
+#include "decoders/joining_forms.h"
+#include "families/class_model.h"
+#include "graphs/label_path_trie.h"
+
+namespace tavorine {
+
+/// One way to read the ink that ends at a position, with the best way to get there.
+struct PlainHypothesis {
+  Cost score;                       ///< from the start of the input; CostImpossible ends a list
+  i32 position;                     ///< where it ends
+  const PlainHypothesis* previous;  ///< what it follows, in a list of the same kind; null at the start of the input
+  LabelPathNode* path;              ///< the word or text up to here; null in lists of hypotheses
+  u16 hypothesis;                   ///< the recognizer's index at the position
+  Label label;
+  LabelClass labelClass;
+  JoiningForms forms;
+  bool wordStart;
+  bool transparent;  ///< a gap or a mark: what follows is judged by the label before it
+  u8 confidence;     ///< of the label, in 255ths
+
+  bool isEnd() const { return score >= CostImpossible; }
+  i32 span() const { return position - (previous ? previous->position : -1) - 1; }
+};
+
+/// A list of limited length, the lowest score first.
+class NBestList {
+ public:
+  explicit NBestList(std::span<PlainHypothesis> room) : items_(room.data()), capacity_(u32(room.size())) {}
+
+  u32 count() const { return count_; }
+  bool isFull() const { return count_ == capacity_; }
+  PlainHypothesis* begin() { return items_; }
+  PlainHypothesis* end() { return items_ + count_; }
+
+  /// After those of equal score. Of two records with the same path the better one stays, at the place of the first.
+  void insert(const PlainHypothesis& made) {
+    if (made.path) {
+      for (PlainHypothesis& item : *this) {
+        if (item.path != made.path) continue;
+        if (made.score < item.score) item = made;
+        return;
+      }
+    }
+    u32 at = count_;
+    while (at > 0 && items_[at - 1].score > made.score) at--;
+    if (at == capacity_) return;
+    if (!isFull()) count_++;
+    std::move_backward(items_ + at, items_ + count_ - 1, items_ + count_);
+    items_[at] = made;
+  }
+  void append(const PlainHypothesis& made) { items_[count_++] = made; }
+  /// Marks the end, once everything is in.
+  void close() {
+    if (!isFull()) items_[count_].score = CostImpossible;
+  }
+
+ private:
+  PlainHypothesis* items_;
+  u32 capacity_;
+  u32 count_ = 0;
+};
+
+class PlainLists {
+ public:
+  struct Lengths {
+    u32 hypotheses = 0;                          ///< of a position
+    u32 texts = 0, words = 0, alternatives = 0;  ///< of a hypothesis
+    bool operator==(const Lengths&) const = default;
+  };
+  const Lengths& lengths() const { return lengths_; }
+
+  /// Other lengths than before drop all lists.
+  void setLengths(const Lengths& lengths) {
+    if (lengths == lengths_) return;
+    blocks_.release();
+    lengths_ = lengths;
+  }
+  void release() { blocks_.release(); }
+
+  /// Room for this many positions. On failure those that are there stay.
+  bool reserve(Context& ctx, i32 positions) {
+    const u32 blockCount = (u32(positions) + PositionsPerBlock - 1) / PositionsPerBlock;
+    while (blocks_.count() < blockCount) {
+      Array<PlainHypothesis, GrowExactly> block;
+      if (!block.reserve(ctx, recordsPerPosition() * PositionsPerBlock) || !blocks_.append(ctx, std::move(block))) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  std::span<PlainHypothesis> hypotheses(i32 position) { return {recordsOf(position) + rowsEnd(), lengths_.hypotheses}; }
+  /// Rows of a position: texts and words have one for each hypothesis, alternatives one for each segment.
+  std::span<PlainHypothesis> texts(i32 position, u32 row) {
+    return {recordsOf(position) + u64(row) * lengths_.texts, lengths_.texts};
+  }
+  std::span<PlainHypothesis> words(i32 position, u32 row) {
+    return {recordsOf(position) + u64(lengths_.hypotheses) * lengths_.texts + u64(row) * lengths_.words,
+            lengths_.words};
+  }
+  std::span<PlainHypothesis> alternatives(i32 position, u32 row) {
+    return {recordsOf(position) + u64(lengths_.hypotheses) * (lengths_.texts + lengths_.words) +
+                u64(row) * lengths_.alternatives,
+            lengths_.alternatives};
+  }
+  /// A number for each record in the rows of a position; those of texts come first.
+  i32 numberOf(const PlainHypothesis& record) { return i32(&record - recordsOf(record.position)); }
+  i32 textNumbers() const { return i32(lengths_.hypotheses * lengths_.texts); }
+
+ private:
+  static constexpr u32 PositionsPerBlock = 20;
+
+  u64 rowsEnd() const { return u64(lengths_.hypotheses) * (lengths_.texts + lengths_.words + lengths_.alternatives); }
+  u64 recordsPerPosition() const { return rowsEnd() + lengths_.hypotheses; }
+  PlainHypothesis* recordsOf(i32 position) {
+    return blocks_[u32(position) / PositionsPerBlock].data() +
+           recordsPerPosition() * (u32(position) % PositionsPerBlock);
+  }
+
+  Lengths lengths_;
+  Array<Array<PlainHypothesis, GrowExactly>> blocks_;
+};
+
+}  // namespace tavorine
