@@ -277,11 +277,10 @@ TEST(FixedPointMlp, SoftmaxAtItsLimits) {
   EXPECT_EQ(five.network->getOutputLogProb(ctx, 3), -4);
   EXPECT_TRUE(five.network->isOutputZero(ctx, 3));
 
-  // Nothing above the table's lower end: the outputs stay.
-  const std::vector<i32> before = five.probabilities();
+  // Nothing above the table's lower end: no class is likely, whatever the last inputs gave.
   five.set({-9, -9, -9, -9, -9});
   ASSERT_TRUE(five.network->evaluateSoftmax(ctx));
-  EXPECT_EQ(five.probabilities(), before);
+  EXPECT_EQ(five.probabilities(), std::vector<i32>(5, 0));
 }
 
 TEST(FixedPointMlp, TwoMasksAreTwoSoftmaxes) {

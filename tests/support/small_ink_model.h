@@ -86,6 +86,14 @@ inline DrawnInk drawnText(std::string_view text, f32 x = 0, f32 baseline = 300, 
   return ink;
 }
 
+/// Appends the strokes as a classifier keeps them.
+inline bool copyInk(Context& ctx, const DrawnInk& drawing, WideSequenceList& ink) {
+  return std::ranges::all_of(drawing, [&](const DrawnStroke& stroke) {
+    return appendWideSequenceF32(ctx, ink, &stroke[0].x, sizeof stroke[0], &stroke[0].y, sizeof stroke[0],
+                                 i32(stroke.size()));
+  });
+}
+
 namespace small_ink_model {
 
 constexpr i16 FractionBits = 10;
@@ -193,12 +201,7 @@ inline bool fill(Context& ctx, ClassifierResource514& resource, u32 labelCount, 
   u8 longest = 1;
   for (const DrawnInk& drawing : drawings) {
     WideSequenceList ink;
-    for (const DrawnStroke& stroke : drawing) {
-      if (!appendWideSequenceF32(ctx, ink, &stroke[0].x, sizeof stroke[0], &stroke[0].y, sizeof stroke[0],
-                                 i32(stroke.size()))) {
-        return false;
-      }
-    }
+    if (!copyInk(ctx, drawing, ink)) return false;
     if (!view.readSegment(ctx, ink, 0, ink.count())) return false;
     longest = std::max(longest, u8(ink.count()));
     for (u32 group = 0; group < std::size(examples); group++) {

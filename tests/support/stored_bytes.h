@@ -18,9 +18,10 @@ class StoredBytes {
     (append(&values, sizeof values), ...);
     return *this;
   }
-  template <class T>
-  StoredBytes& addAll(std::span<const T> values) {
-    return append(values.data(), values.size_bytes());
+  /// All values of a span, vector or array.
+  template <class Values>
+  StoredBytes& addAll(const Values& values) {
+    return append(std::data(values), std::size(values) * sizeof(*std::data(values)));
   }
   StoredBytes& fill(u32 count, u8 value = 0) {
     bytes_.insert(bytes_.end(), count, value);

@@ -156,7 +156,7 @@ bool FixedPointMlp::evaluateSoftmaxTwoMasks(Context& ctx, const u8* mask, const 
 }
 
 /// Turns the selected values, none negative, into Q15 probabilities that add up to about 1.0. The total counts with its
-/// upper 7 bits only. When all values are 0 nothing is written.
+/// upper 7 bits only. When all values are 0, so are the probabilities.
 void FixedPointMlp::normalizeCounts15(OutputSelection selection, Outputs outputs) {
   i32 largest = 0;
   i64 total;
@@ -169,7 +169,10 @@ void FixedPointMlp::normalizeCounts15(OutputSelection selection, Outputs outputs
     if (total <= INT32_MAX) break;
     selection.forEach([&](u32 i) { outputs.values[i] >>= 1; });
   }
-  if (largest == 0) return;
+  if (largest == 0) {
+    selection.forEach([&](u32 i) { outputs.prob[i] = 0; });
+    return;
+  }
 
   const u32 totalBits = u32(std::bit_width(u32(total)));
   const u32 droppedBits = totalBits <= 7 ? 0 : totalBits - 7;

@@ -1,0 +1,33 @@
+// Which labels a classifier may give when the host's user has attached a filter.
+#pragma once
+
+#include "resources/label_filter_resource.h"
+
+namespace tavorine {
+
+class AllowedLabels {
+ public:
+  LabelFilterResource* filter() const { return filter_; }
+  /// Null: no filter.
+  void setFilter(LabelFilterResource* filter) {
+    if (filter != filter_) bits_.release();
+    filter_ = filter;
+  }
+
+  /// Asks the filter, which may have been edited, about all labels of an alphabet.
+  bool update(Context&, const HostAlphabet&);
+  /// The alphabet is another one now.
+  void forget() { bits_.release(); }
+
+  /// Only after `update`.
+  bool has(Label label) const { return !filter_ || (bits_[label / 8] >> label % 8 & 1) != 0; }
+
+  /// Updates if needed. N + 1 and N + 2 stand for the apostrophe and the quotation mark.
+  bool isLabelAllowed(Context&, const HostAlphabet&, Label label, Label apostrophe, Label quote);
+
+ private:
+  LabelFilterResource* filter_ = nullptr;
+  Array<u8> bits_;  ///< one for each label, lowest first
+};
+
+}  // namespace tavorine

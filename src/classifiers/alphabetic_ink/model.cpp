@@ -1,0 +1,90 @@
+// The networks and tables of the classifier, made from its resource when they are first needed.
+#include "classifiers/alphabetic_ink/classifier.h"
+#include "core/text_services.h"
+
+namespace tavorine {
+
+bool AlphabeticInkClassifier::setRecognizerFlags(Context&, u32 flags) {
+  if (flags != flags_) model_.reset();
+  flags_ = flags;
+  return true;
+}
+
+const ClassModel* AlphabeticInkClassifier::getLabelClasses(Context& ctx) {
+  return buildModel(ctx) ? &resource_->compactModel : nullptr;
+}
+
+bool AlphabeticInkClassifier::prepareRecognition(Context& ctx) {
+  return buildModel(ctx) && allowed_.update(ctx, alphabet()) && prepareTemplates(ctx);
+}
+
+bool AlphabeticInkClassifier::buildModel(Context& ctx) {
+  if (model_) return true;
+  if (!resource_ || !resource_->labelSet) return ctx.fail(ErrorNotReady, this);
+  if (fillModel(ctx, model_.emplace())) return true;
+  model_.reset();
+  return false;
+}
+
+bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
+  const ClassifierResource514& resource = *resource_;
+  LabelNetworks::Blobs stages;
+  if (resource.hasSecondSet) stages = resource.networksB;
+  if (!model.inputs.init(ctx, resource, flags_) ||
+      !model.networks.init(ctx, model.inputs.features(), resource.networksA, stages)) {
+    return false;
+  }
+  if (resource.maskedFeatureSet && resource.maskedNetwork) {
+    model.pairNetwork = resource.maskedNetwork->createNetwork(ctx);
+    if (!model.pairNetwork) return false;
+  }
+
+  const CompactModel512& shapes = resource.compactModel;
+  const u32 shapeCount = u32(shapes.shapeCount);
+  const auto in64ths = [](f32 value) { return truncateTo<i32>(64 * value + 0.5); };
+  if (!model.references.reserve(ctx, shapeCount + 1)) return false;
+  for (u32 shape = 0; shape < shapeCount; shape++) {
+    const ShapeBand& band = shapes.shapeBands[shape];
+    model.references.append(ctx, {.height = std::max(in64ths(band.height), 1),
+                                  .offset = in64ths(band.bottom),
+                                  .code = shapes.shapeCodes[shape],
+                                  .isReliable = shapes.sizeReliable[shape] != 0});
+  }
+  model.references.append(ctx, {.height = 64, .offset = 0, .code = 0, .isReliable = false});
+
+  const u32 labelCount = alphabet().labelCount(ctx);
+  const LabelShapes none = {model.noShape(), model.noShape()};
+  if (!model.shapesOf.assign(ctx, labelCount, none) || !model.usable.assign(ctx, labelCount, 1) ||
+      !model.outputs.reserve(ctx, labelCount) || !model.scores.listed.reserve(ctx, labelCount) ||
+      !model.scores.of.resizeForOverwrite(ctx, labelCount)) {
+    return false;
+  }
+  for (u32 label = 0; label < std::min(labelCount, shapes.labelPrimaryShape.count()); label++) {
+    const i8 primary = shapes.labelPrimaryShape[label], secondary = shapes.labelSecondaryShape[label];
+    if (primary >= 0) model.shapesOf[label].primary = u8(primary);
+    if (secondary >= 0) model.shapesOf[label].secondary = u8(secondary);
+  }
+  return true;
+}
+
+/// Finds the examples of each label, anew when the resource has others.
+bool AlphabeticInkClassifier::prepareTemplates(Context& ctx) {
+  KeyedObjectTable* table = resource_->attachedObject.get();
+  if (table == templates_.table.get()) return true;
+  templates_ = {};
+  if (!table) return true;
+  Templates found;
+  found.table = Used(ctx, table);
+  found.stage = create<FeatureStageA>(ctx);
+  const u32 labelCount = alphabet().labelCount(ctx);
+  if (!found.stage || !found.keys.reserve(ctx, labelCount)) return false;
+  for (u32 label = 0; label < labelCount; label++) {
+    OwnedText text(ctx);
+    if (!alphabet().textOfLabel(ctx, Label(label), text)) return false;
+    found.keys.append(ctx, table->findKeyIndex(ctx, text));
+  }
+  templates_ = std::move(found);
+  return true;
+}
+
+}  // namespace tavorine

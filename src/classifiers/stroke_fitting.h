@@ -1,0 +1,46 @@
+// Brings strokes of any size and place into the 16-bit coordinates that features are taken from.
+#pragma once
+
+#include <limits>
+
+#include "core/ink_sequences.h"
+
+namespace tavorine {
+
+/// What has to be known of strokes before they can be fitted. Of several strokes it is the sum.
+struct StrokeExtent {
+  static constexpr f32 Far = std::numeric_limits<f32>::max();
+
+  Box box = {Far, Far, -Far, -Far};  ///< as it is without points
+  bool isWhole = true;               ///< all coordinates are whole numbers
+
+  StrokeExtent() = default;
+  explicit StrokeExtent(std::span<const Point<f32>> points);
+  StrokeExtent& operator+=(const StrokeExtent& other) {
+    unionBox(box, other.box);
+    isWhole = isWhole && other.isWhole;
+    return *this;
+  }
+  /// All zero without points.
+  Box bounds() const { return box.minX > box.maxX ? Box{} : box; }
+};
+
+struct FitSettings {
+  bool alwaysCentre, alwaysScale;
+  u16 side;  ///< of the square that ink is scaled to fill
+};
+
+/// Appends strokes to `out`. Ink that lies in the square already, in whole numbers, is taken as it is; what lies
+/// outside is moved to have its centre at 0, and what is too large or not in whole numbers is scaled to the square.
+class StrokeFitter {
+ public:
+  StrokeFitter(const StrokeExtent&, FitSettings);
+  bool fit(Context&, std::span<const Point<f32>> stroke, PointSequenceList& out) const;
+
+ private:
+  enum Mode { Copy, Centre, Scale } mode_;
+  Point<f32> corner_{}, centre_{};  ///< the centre as seen from the corner
+  f32 scale_ = 1;
+};
+
+}  // namespace tavorine

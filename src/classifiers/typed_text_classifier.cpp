@@ -1,0 +1,323 @@
+#include "classifiers/typed_text_classifier.h"
+
+#include <algorithm>
+
+#include "classifiers/common_answers.h"
+#include "classifiers/step_costs.h"
+#include "core/text_services.h"
+#include "tavorine/ink_input.h"
+
+namespace tavorine {
+
+namespace {
+
+constexpr i32 UsualStepSize = 20;
+/// The keys of a result have no room for more.
+constexpr u32 MostSegments = 1 << 19;
+
+constexpr Cost Never = CostImpossible;
+/// What it costs to begin a word where no separator stands, by the categories of the label before and after.
+constexpr Cost unpartedWords[6][6] = {
+    {Never, CostCap, 0, 0, 0, Never},
+    {0, 0, 0, 0, 0, Never},
+    {CostCap, CostCap, 0, CostCap, 0, Never},
+    {0, CostCap, 0, 0, 0, Never},
+    {CostCap, CostCap, 0, CostCap, CostCap, Never},
+    {0, 0, 0, 0, 0, Never},
+};
+
+/// Join: the character is none.
+StepKind separatorOf(std::string_view character) {
+  if (character == "\n" || character == "\r\n") return StepKind::LineBreak;
+  if (character == " ") return StepKind::Space;
+  return character == "\u00A0" ? StepKind::NoBreakSpace : StepKind::Join;
+}
+
+}  // namespace
+
+// ---- input ----
+
+void TypedTextClassifier::forgetText(Context& ctx, i32 keep) {
+  if (pipeline && pipeline->consumer) pipeline->consumer->reset(ctx, keep);
+  segments_.clear();
+  if (!keep) {
+    segments_.release();
+    letters_.release();
+  }
+  end_ = {};
+  lineBreakCount_ = positionCount_ = 0;
+}
+
+bool TypedTextClassifier::resetClassifierInput(Context& ctx, i32 keep) {
+  forgetText(ctx, keep);
+  allowed_.forget();
+  // A result that is still held, of this recognizer or another with the same resource, needs the labels.
+  const bool isShared = punctuation_ && punctuation_->uses > 1;
+  return !punctuation_ || isShared || punctuation_->reinitialisePunctuation(ctx);
+}
+
+bool TypedTextClassifier::addTypedText(Context& ctx, const void* text, u32 length) {
+  if (!ctx.isReadable(text, length)) return ctx.fail(ErrorBadBuffer, text);
+  if (!resource_ && !makeOwnResource(ctx)) return false;
+  if (!resource_->labelSet) return ctx.fail(ErrorNotReady, resource_);
+  const TextRef typed = utf8Text(ctx, {static_cast<const char*>(text), length});
+  TextCursor cursor;
+  if (!statics<HostTextIterator>(ctx).startCursor(ctx, &typed, &cursor)) return false;
+
+  const u32 oldCount = segments_.count(), piece = segments_.empty() ? 0 : segments_.last().piece + 1;
+  const Break oldEnd = end_;
+  for (u32 ordinal = 1; advanceGraphemeCluster(ctx, cursor) != 0; ordinal++) {
+    if (addCharacter(ctx, cursor, piece, ordinal)) continue;
+    segments_.truncate(oldCount);
+    end_ = oldEnd;
+    return false;
+  }
+  return true;
+}
+
+bool TypedTextClassifier::addCharacter(Context& ctx, const TextCursor& character, u32 piece, u32 ordinal) {
+  const char* text = reinterpret_cast<const char*>(character.text.bytes);
+  const StepKind separator = separatorOf({text + character.clusterStart, text + character.position});
+  if (separator != StepKind::Join) {
+    end_.add(separator);
+    return true;
+  }
+  if (segments_.count() == MostSegments) return ctx.fail(ErrorCountLimitExceeded, this);
+  const Label label = labelOrNew(ctx, character);
+  if (label == LabelNone && punctuation_) return false;
+  if (!segments_.append(ctx, {label, piece, ordinal, end_})) return false;
+  end_ = {};
+  return true;
+}
+
+/// Only a punctuation resource takes new symbols.
+Label TypedTextClassifier::labelOrNew(Context& ctx, const TextCursor& symbol) {
+  const Label known = resource_->labelSet->labelOfText(ctx, symbol);
+  if (known != LabelNone || !punctuation_) return known;
+  allowed_.forget();
+  punctuation_->clearPunctuationModel(ctx);
+  return punctuation_->labelSet->addSymbol(ctx, symbol);
+}
+
+bool TypedTextClassifier::learnSymbols(Context& ctx, const HostAlphabet& symbols) {
+  if (!punctuation_) return true;
+  const u32 count = symbols.labelCount(ctx);
+  for (u32 label = 0; label < count; label++) {
+    OwnedText text(ctx);
+    if (!symbols.textOfLabel(ctx, Label(label), text)) return false;
+    if (text.length == 0 || labelOrNew(ctx, wholeTextCursor(utf8Text(ctx, text))) != LabelNone) continue;
+    // The text has its own symbols already, so a full alphabet is good enough.
+    return punctuation_->labelSet->labelCount(ctx) == MaximumLabelCount;
+  }
+  return true;
+}
+
+// ---- resource and label filter ----
+
+bool TypedTextClassifier::makeOwnResource(Context& ctx) {
+  Owned<PunctuationResource> made = create<PunctuationResource>(ctx);
+  if (!made) return false;
+  own_ = Used(ctx, made.give());
+  resource_ = punctuation_ = own_.get();
+  return true;
+}
+
+bool TypedTextClassifier::attachClassifierResource(Context& ctx, ClassifierResource* resource) {
+  if (resource == resource_) return true;
+  forgetText(ctx, 1);
+  allowed_.forget();
+  resource_ = resource;
+  punctuation_ =
+      ctx.isInstanceOf(resource, PunctuationResource::typeId) ? static_cast<PunctuationResource*>(resource) : nullptr;
+  own_.reset();
+  const HostAlphabet* alphabet = resource ? resource->labelSet.get() : nullptr;
+  apostrophe_ = alphabet ? labelOfUtf8(ctx, *alphabet, "'") : LabelNone;
+  quote_ = alphabet ? labelOfUtf8(ctx, *alphabet, "\"") : LabelNone;
+  return true;
+}
+
+ClassifierResource* TypedTextClassifier::getClassifierResource(Context& ctx) {
+  return !punctuation_ || punctuation_->buildPunctuationModel(ctx) ? resource_ : nullptr;
+}
+
+const ClassModel* TypedTextClassifier::getLabelClasses(Context& ctx) {
+  ClassifierResource* resource = getClassifierResource(ctx);
+  return resource ? resource->getEmbeddedModel(ctx) : nullptr;
+}
+
+bool TypedTextClassifier::isLabelAllowed(Context& ctx, Label label) {
+  return resource_ && resource_->labelSet &&
+         allowed_.isLabelAllowed(ctx, *resource_->labelSet, label, apostrophe_, quote_);
+}
+
+// ---- steps ----
+
+void TypedTextClassifier::configureStepping(Context&) {
+  const i32 setting = pipeline->steppingSetting[2];
+  pipeline->segmentSpan = 1;
+  pipeline->settleLag = flags_ & NoStepping ? 0 : setting < 0 ? UsualStepSize : setting;
+  pipeline->wordSpan = 0;
+}
+
+i32 TypedTextClassifier::getProgressScale(Context&) {
+  return stepsFor(segmentCount(), stepSize());
+}
+
+i32 TypedTextClassifier::getProgress(Context&) {
+  return stepsFor(positionCount_, stepSize());
+}
+
+/// 0: everything at once.
+i32 TypedTextClassifier::stepSize() const {
+  return (flags_ & NoStepping) || !pipeline ? 0 : std::max(pipeline->settleLag, 0);
+}
+
+bool TypedTextClassifier::prepareRecognition(Context& ctx) {
+  if (!resource_ || !resource_->labelSet) return ctx.fail(ErrorNotReady, this);
+  lineBreakCount_ = 0;
+  const auto count = [this](const Break& between) {
+    if (between.kind == StepKind::LineBreak) lineBreakCount_ += i32(between.length);
+  };
+  for (const Segment& segment : segments_) count(segment.before);
+  count(end_);
+  const ClassifierResource* resource = getClassifierResource(ctx);
+  return resource && learnLetters(ctx, *resource->labelSet) && allowed_.update(ctx, *resource->labelSet);
+}
+
+bool TypedTextClassifier::learnLetters(Context& ctx, const HostAlphabet& alphabet) {
+  const u32 count = alphabet.labelCount(ctx);
+  if (!letters_.resizeForOverwrite(ctx, count + 3)) return false;
+  for (u32 label = 0; label < count; label++) {
+    Label forms[4];
+    if (!alphabet.ligatureParts(ctx, Label(label), forms)) return false;
+    letters_[label] = forms[0];
+  }
+  letters_[count] = LabelNone;  // the gap label
+  letters_[count + 1] = apostrophe_;
+  letters_[count + 2] = quote_;
+  return true;
+}
+
+bool TypedTextClassifier::classifyInk(Context&, i32 limit, i32, u8* done) {
+  const i32 count = segmentCount(), size = stepSize();
+  i32 reached = size == 0 || size > count - positionCount_ ? count : positionCount_ + size;
+  if (limit != -1) reached = std::min(reached, limit);
+  positionCount_ = std::max(reached, positionCount_);
+  *done = positionCount_ == count;
+  return true;
+}
+
+i32 TypedTextClassifier::getCandidateListSize(Context&) {
+  constexpr i32 UsualSize = 150;
+  const i32(&setting)[5] = pipeline->listSetting;
+  return setting[0] == 0 && setting[4] != RecognitionPipeline::Unset ? setting[4] : UsualSize;
+}
+
+// ---- what lies between two segments ----
+
+const TypedTextClassifier::Break& TypedTextClassifier::breakBefore(i32 position) const {
+  return position < segmentCount() ? segments_[u32(std::max(position, 0))].before : end_;
+}
+
+/// Whether the separators before a position make a break of this kind; a stronger one will do. Where the text begins
+/// and ends it meets other input, and any separator parts it from that.
+bool TypedTextClassifier::isParted(i32 position, StepKind kind) const {
+  if (segments_.empty()) return true;
+  const Break& found = breakBefore(position);
+  const bool isOutermost = position <= 0 || position >= segmentCount();
+  return found.length > 0 && (isOutermost || found.kind <= kind);
+}
+
+/// Where a word begins.
+bool TypedTextClassifier::addBoundaryCost(Context&, PathStep* step) {
+  if (step->row >= std::size(unpartedWords) || step->column >= std::size(unpartedWords)) return refuseStep(*step);
+  return chargeStep(*step, isParted(step->position, step->kind) ? 0 : unpartedWords[step->row][step->column]);
+}
+
+/// Within a word. One that goes on over a separator is possible, but two words are the better reading.
+bool TypedTextClassifier::checkBoundary(Context&, PathStep* step) {
+  const bool joins = step->kind == StepKind::Join;
+  if (isParted(step->position, step->kind) == joins) return refuseStep(*step);
+  return chargeStep(*step, joins && breakBefore(step->position).length > 0 ? CostCap : 0);
+}
+
+i32 TypedTextClassifier::writeSegmentLabels(Context&, Label* labels, i32 end, i32, u16, Label, i32 position, u16, Label,
+                                            MarkerKind) {
+  const Break& found = breakBefore(position);
+  const i32 start = end - i32(std::min(found.length, u32(std::max(end, 0))));
+  std::fill(labels + start, labels + end,
+            found.kind == StepKind::LineBreak ? LabelLineBreak
+            : found.kind == StepKind::Space   ? LabelSpace
+                                              : LabelNoBreakSpace);
+  return start;
+}
+
+// ---- segments ----
+
+/// Labels that show the same letter in one of its joining forms fit as well.
+bool TypedTextClassifier::isReadAs(i32 position, Label label) const {
+  if (position < 0 || position >= segmentCount() || label >= letters_.count()) return false;
+  const Label typed = segments_[u32(position)].label;
+  return typed != LabelNone && (label == typed || letters_[label] == typed);
+}
+
+bool TypedTextClassifier::checkSegmentLabel(Context& ctx, PathStep* step) {
+  const bool fits = isReadAs(step->position, step->label) && isLabelAllowed(ctx, step->label);
+  return fits ? chargeStep(*step, 0) : refuseStep(*step);
+}
+
+Label TypedTextClassifier::getRankedLabel(Context&, i32 position, i32, u32 rank) {
+  return rank == 0 && position >= 0 && position < segmentCount() ? segments_[u32(position)].label : LabelNone;
+}
+
+void TypedTextClassifier::getInputRange(Context&, i32 firstKey, i32 lastKey, u8, CallerItemBuffer* out) {
+  if (out->items && out->count > 0) {
+    const auto placeOf = [this](i32 position) -> SourcePosition {
+      if (position < 0 || position >= segmentCount()) return {};
+      const Segment& segment = segments_[u32(position)];
+      return {0, clampTo<u16>(segment.piece), clampTo<u16>(segment.ordinal)};
+    };
+    const i32 first = firstKey >> 1, last = lastKey >> 1;
+    if (firstKey <= lastKey) {
+      out->items[0] = {placeOf(first), placeOf(last)};
+    } else {  // what lies between two segments
+      out->items[0] = {placeOf(last >= 0 && last < first ? last : first), placeOf(first)};
+    }
+  }
+  out->count = 1;
+}
+
+void TypedTextClassifier::getFullInputRange(Context& ctx, CallerItemBuffer* out) {
+  getInputRange(ctx, 0, 2 * positionCount_ - 1, 0, out);
+}
+
+// ---- tables ----
+
+constinit const CharacterRecognizer::Methods TypedTextClassifier::table = [] {
+  Methods methods = classifierMethods<TypedTextClassifier>();
+  methods.positionGroupAt = slot<&TypedTextClassifier::positionGroupAt>;
+  return methods;
+}();
+
+namespace {
+
+/// Guides mean nothing to typed text, and strokes are refused.
+template <class Coordinate>
+constexpr InkInput<Coordinate> textInput = [] {
+  using C = Coordinate;
+  InkInput<C> table{};
+  table.resetInput = slot<&TypedTextClassifier::resetClassifierInput>;
+  table.addTypedText = slot<&TypedTextClassifier::addTypedText>;
+  table.setGuideByGap = [](Context&, Object*, C, C, C, C) { return 1; };
+  table.setGuideByKind = [](Context&, Object*, u32, C, C, C) { return 1; };
+  return table;
+}();
+
+}  // namespace
+
+constinit const InterfaceEntry TypedTextClassifier::interfaces[] = {
+    {InkInputFull, &textInput<f32>},    {InkInputFullToo, &textInput<f32>}, {InkInputFullThree, &textInput<f32>},
+    {InkInputFullI32, &textInput<i32>}, {InkInputFullI16, &textInput<i16>}, {},
+};
+
+}  // namespace tavorine
