@@ -1,0 +1,191 @@
+// Reads labelled ink through the built library, as a host does, and prints how much of it is read right.
+//
+//   evaluate <labelled ink>... [--model models/latin.res] [--library libTavorineHWR.so]
+//
+// Each line of a file is one sample: label, writer and ink, see labelled_ink.h. Labels of one character are judged as
+// isolated characters, once with all labels allowed and once among digits, capitals or small letters alone; the others
+// as words.
+#include <sys/resource.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <map>
+#include <stdexcept>
+
+#include "labelled_ink.h"
+#include "tavorine/api.h"
+
+using namespace tavorine;
+
+namespace {
+
+struct Arguments {
+  std::vector<std::filesystem::path> files;
+  std::filesystem::path model = TAVORINE_MODEL, library = TAVORINE_LIBRARY;
+};
+
+Arguments readArguments(int argc, char** argv) {
+  Arguments arguments;
+  for (int i = 1; i < argc; i++) {
+    const std::string_view argument = argv[i];
+    if (argument == "--model" && i + 1 < argc) {
+      arguments.model = argv[++i];
+    } else if (argument == "--library" && i + 1 < argc) {
+      arguments.library = argv[++i];
+    } else {
+      arguments.files.emplace_back(argument);
+    }
+  }
+  if (arguments.files.empty()) throw std::runtime_error("usage: evaluate <labelled ink>... [--model file] [--library file]");
+  return arguments;
+}
+
+/// The product as its user has it.
+class Reader {
+ public:
+  explicit Reader(const Arguments& arguments) {
+    require(engine_.loadComponent(arguments.library.c_str()), "the library cannot be loaded");
+    recognizer_ = engine_.create(302);
+    model_ = engine_.loadFile(arguments.model);
+    require(recognizer_ && model_ && engine_.addResource(recognizer_, model_), "the model cannot be used");
+  }
+
+  /// Empty: everything.
+  void allowOnly(std::string_view characters) {
+    if (filter_) require(engine_.removeResource(recognizer_, filter_), "the filter stays");
+    filter_.close();
+    if (characters.empty()) return;
+    filter_ = engine_.create(318);
+    const auto* labels = engine_.publicTable<LabelFilterApi>(LabelFilterApi::interfaceId);
+    require(filter_ && labels && labels->labelFilterOpB(engine_.handle(), filter_.handle()) &&
+                labels->labelFilterClusterOpC(engine_.handle(), filter_.handle(), characters.data(),
+                                              u32(characters.size())) &&
+                engine_.addResource(recognizer_, filter_),
+            "the filter cannot be used");
+  }
+
+  /// The candidates, the best first.
+  std::vector<std::string> read(const LabelledInk& ink) {
+    const auto start = std::chrono::steady_clock::now();
+    require(engine_.clearInput(recognizer_), "the old ink stays");
+    host::Input input = engine_.input(recognizer_);
+    for (const Stroke& stroke : ink.strokes) require(input.stroke<f32>(stroke), "the ink is refused");
+    require(engine_.run(recognizer_), "the run fails");
+    std::vector<std::string> texts;
+    for (host::Candidate& candidate : engine_.candidates(recognizer_)) texts.push_back(std::move(candidate.text));
+    seconds_ += std::chrono::duration<f64>(std::chrono::steady_clock::now() - start).count();
+    return texts;
+  }
+
+  f64 takeSeconds() { return std::exchange(seconds_, 0); }
+
+ private:
+  void require(bool succeeded, const char* what) {
+    if (!succeeded) throw std::runtime_error(std::string(what) + ", error " + std::to_string(engine_.lastError()));
+  }
+
+  host::Engine engine_;
+  host::Object recognizer_, model_, filter_;
+  f64 seconds_ = 0;
+};
+
+struct Score {
+  u32 count = 0, first = 0, firstThree = 0;
+
+  void add(const std::vector<std::string>& texts, const std::string& label) {
+    count++;
+    for (size_t rank = 0; rank < texts.size() && rank < 3; rank++) {
+      if (texts[rank] != label) continue;
+      first += rank == 0;
+      firstThree++;
+      break;
+    }
+  }
+  static f64 percent(u32 part, u32 whole) { return whole ? 100.0 * part / whole : 0; }
+  void print(const char* name) const {
+    std::printf("%-30s %7u samples  %6.2f %% right  %6.2f %% among the first three\n", name, count,
+                percent(first, count), percent(firstThree, count));
+  }
+};
+
+void judgeCharacters(Reader& reader, std::span<const LabelledInk> inks) {
+  struct Group {
+    const char *name, *characters;
+  };
+  constexpr Group groups[] = {{"all labels", ""},
+                              {"digits, filtered", "0123456789"},
+                              {"capitals, filtered", "ABCDEFGHIJKLMNOPQRSTUVWXYZ"},
+                              {"small letters, filtered", "abcdefghijklmnopqrstuvwxyz"}};
+  std::map<std::string, Score> classes;
+  u32 count = 0;
+  for (const Group& group : groups) {
+    const std::string_view characters = group.characters;
+    reader.allowOnly(characters);
+    Score score;
+    for (const LabelledInk& ink : inks) {
+      if (!characters.empty() && characters.find(ink.label) == std::string_view::npos) continue;
+      const std::vector<std::string> texts = reader.read(ink);
+      score.add(texts, ink.label);
+      if (characters.empty()) classes[ink.label].add(texts, ink.label);
+      count++;
+    }
+    score.print(group.name);
+  }
+  reader.allowOnly("");
+  std::printf("right by label, in %%:");
+  u32 column = 0;
+  for (const auto& [label, score] : classes) {
+    std::printf("%s%s %5.1f", column++ % 10 ? "   " : "\n  ", label.c_str(), Score::percent(score.first, score.count));
+  }
+  std::printf("\n%.0f characters a second\n", count / reader.takeSeconds());
+}
+
+/// How many characters must be changed, added or taken out.
+u32 distance(std::string_view a, std::string_view b) {
+  std::vector<u32> row(b.size() + 1);
+  for (u32 j = 0; j < row.size(); j++) row[j] = j;
+  for (u32 i = 1; i <= a.size(); i++) {
+    u32 corner = std::exchange(row[0], i);
+    for (u32 j = 1; j < row.size(); j++) {
+      const u32 changed = corner + (a[i - 1] != b[j - 1]);
+      corner = row[j];
+      row[j] = std::min({changed, row[j] + 1, row[j - 1] + 1});
+    }
+  }
+  return row.back();
+}
+
+void judgeWords(Reader& reader, std::span<const LabelledInk> inks) {
+  Score score;
+  u32 characters = 0, errors = 0;
+  for (const LabelledInk& ink : inks) {
+    const std::vector<std::string> texts = reader.read(ink);
+    score.add(texts, ink.label);
+    characters += u32(ink.label.size());
+    errors += distance(ink.label, texts.empty() ? "" : texts[0]);
+  }
+  score.print("words and lines");
+  std::printf("%.2f %% of their characters wrong\n", Score::percent(errors, characters));
+  std::printf("%.0f characters a second\n", characters / reader.takeSeconds());
+}
+
+}  // namespace
+
+int main(int argc, char** argv) try {
+  const Arguments arguments = readArguments(argc, argv);
+  Reader reader(arguments);
+  for (const std::filesystem::path& path : arguments.files) {
+    std::vector<LabelledInk> inks = readLabelledInk(path);
+    const auto words = std::ranges::partition(inks, [](const LabelledInk& ink) { return ink.label.size() == 1; });
+    std::printf("%s\n", path.filename().c_str());
+    if (words.begin() != inks.begin()) judgeCharacters(reader, {inks.begin(), words.begin()});
+    if (!words.empty()) judgeWords(reader, words);
+  }
+  rusage usage;
+  getrusage(RUSAGE_SELF, &usage);
+  std::printf("%.1f MB of memory at most\n", f64(usage.ru_maxrss) / 1024);
+} catch (const std::exception& failure) {
+  std::fprintf(stderr, "%s\n", failure.what());
+  return 1;
+}

@@ -1,0 +1,26 @@
+// Reads files of labelled handwriting: one sample a line, with label, writer and ink separated by tabs. Strokes are
+// separated by ";", points by a space, the coordinates of a point by ",".
+#pragma once
+
+#include <filesystem>
+#include <string>
+#include <vector>
+
+#include "host/engine.h"
+
+namespace tavorine {
+
+using Stroke = std::vector<host::Point<f32>>;
+
+struct LabelledInk {
+  std::string label, writer;
+  std::vector<Stroke> strokes;
+};
+
+/// Appends the strokes of one text in this notation. False: it is none.
+bool readStrokes(std::string_view text, std::vector<Stroke>& strokes);
+
+/// Throws std::runtime_error when the file cannot be read or a line has another form.
+std::vector<LabelledInk> readLabelledInk(const std::filesystem::path&);
+
+}  // namespace tavorine

@@ -1,0 +1,138 @@
+#include "train/model_file.h"
+
+#include <algorithm>
+
+#include "engines/networks/float_mlp.h"
+#include "engines/networks/weight_matrix_set.h"
+#include "train/letter_shapes.h"
+#include "train/training_engine.h"
+
+namespace tavorine::train {
+
+namespace {
+
+constexpr i16 FractionBits = 10;
+constexpr u16 NetworkTag = 5;
+constexpr u32 PairFeatures = 0x1FFFF;
+
+/// The fixed-point softmax counts whatever lies this far below the largest sum, if that is large enough itself.
+constexpr f32 SoftmaxRoom = 18;
+
+/// `ranges` tell how the trainer changed the inputs, which the product does not; input `constant` is always 1.
+Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::span<const InputRange> ranges,
+                                size_t constant) {
+  const NetworkShape shape = {.networkTag = NetworkTag,
+                              .inputCount = u32(trained.inputCount),
+                              .hiddenCount = u32(trained.hiddenCount),
+                              .outputCount = u32(trained.outputCount + 1)};
+  Owned<FloatMlp> network = create<FloatMlp>(ctx, shape, nullptr, FloatWeights{});
+  require(bool(network), "network");
+  const FloatWeights& weights = network->weights();
+  for (u32 unit = 1; unit < shape.hiddenCount; unit++) {
+    f32 offset = 0;
+    for (u32 i = 0; i < shape.inputCount; i++) {
+      const f32 weight = trained.first.values.row(i)[unit] * ranges[i].scale;
+      weights.first.weight(unit, i) = weight;
+      offset += weight * ranges[i].mean;
+    }
+    weights.first.weight(unit, u32(constant)) -= offset;
+  }
+  for (u32 output = 1; output < shape.outputCount; output++) {
+    for (u32 unit = 0; unit < shape.hiddenCount; unit++) {
+      weights.second.weight(output, unit) = trained.second.values.row(unit)[output - 1];
+    }
+    weights.second.weight(output, 0) += SoftmaxRoom;
+  }
+  Owned<WeightMatrixSet> blob = create<WeightMatrixSet>(
+      ctx, WeightMatrixSet::Parameters{.networkTag = NetworkTag,
+                                       .flags = 0,
+                                       .fractionBits = FractionBits,
+                                       .inputCount = shape.inputCount,
+                                       .hiddenCount = shape.hiddenCount,
+                                       .unitCount = 0,
+                                       .memberCount = 0,
+                                       .outputCount = shape.outputCount});
+  require(blob && blob->importFloatWeights(ctx, network.get()), "weights");
+  return {ctx, blob.give()};
+}
+
+/// Two virtual labels follow those of the alphabet and the gap: an apostrophe and a quotation mark.
+void describeLabels(Context& ctx, const Model& model, CompactModel512& out) {
+  std::vector<std::string> labels = model.labels;
+  labels.insert(labels.end(), {"", "", "'", "\""});
+  const u32 plain[] = {u32(LabelCategory::Plain)};
+  std::vector<i8> groups, primary, secondary;
+  for (const std::string& label : labels) {
+    const auto find = [&](std::string_view LetterShape::*characters) {
+      const auto has = [&](const LetterShape& shape) {
+        return !label.empty() && (shape.*characters).find(label) != std::string_view::npos;
+      };
+      const auto found = std::ranges::find_if(letterShapes, has);
+      return found == std::end(letterShapes) ? i8(-1) : i8(found - letterShapes);
+    };
+    groups.push_back(label.empty() ? -1 : 0);
+    primary.push_back(find(&LetterShape::characters));
+    secondary.push_back(find(&LetterShape::others));
+  }
+  std::vector<u32> codes;
+  std::vector<ShapeBand> bands;
+  std::vector<u8> reliable;
+  for (const LetterShape& shape : letterShapes) {
+    codes.push_back(shape.code);
+    bands.push_back({shape.bottom, shape.height, 0});
+    reliable.push_back(shape.isReliable);
+  }
+  require(out.build(ctx, {plain, groups, primary, secondary, codes, bands, reliable}), "label classes");
+}
+
+}  // namespace
+
+void chooseFeatures(ClassifierResource514& resource) {
+  resource.featureFlags = 0x1011;  // the long path, features of the whole ink, a picture with diagonals
+  resource.featureSizeA = 30;
+  resource.featureSizeB = 16;
+  resource.featureSizeC = 8;
+  resource.featureSizeD = FractionBits;
+  resource.classifierFlags = 0x1011;  // runs, features of the whole ink, an even grid
+  resource.classifierParamA = 60;
+  resource.classifierParamB = 16;
+  resource.classifierParamC = 16;
+  resource.classifierLimitA = resource.classifierLimitB = 4;
+  resource.classifierOption = 2;
+  resource.hasScale = 1;
+  resource.scale = 1024;
+  resource.maskedFeatureSet = PairFeatures;
+}
+
+void saveModel(const Model& model, const std::filesystem::path& path) {
+  TrainingEngine engine;
+  Context& ctx = engine.context();
+  host::Object object = engine.create(ClassifierResource514::typeId);
+  require(bool(object), "resource");
+  auto& resource = *object.as<ClassifierResource514>();
+  chooseFeatures(resource);
+
+  std::vector<host::AlphabetEntry> entries;
+  for (const std::string& label : model.labels) entries.push_back({.text = label});
+  entries.push_back({.reserved = true, .role = &HostAlphabet::reservedLabel1});
+  resource.labelSet = Owned(ctx, static_cast<HostAlphabet*>(engine.makeAlphabet(entries).give()));
+  resource.outputCount = u16(entries.size());
+  for (u32 group = 0; group < SegmentFeatures::GroupCount; group++) {
+    // The trajectory has its constant behind the path.
+    const size_t constant = group == TrajectoryFeatures ? size_t(7 * resource.featureSizeA) : 0;
+    resource.networksA[group] =
+        storedNetwork(ctx, model.letters->network(group), model.letters->inputRanges(group), constant);
+  }
+  if (model.pairs) {
+    resource.maskedNetwork = storedNetwork(ctx, model.pairs->network(0), model.pairs->inputRanges(0), 0);
+  } else {
+    resource.maskedFeatureSet = 0;
+  }
+  require(resource.labelSet && resource.labelSpanLow.assign(ctx, entries.size(), 1) &&
+              resource.labelSpanHigh.assign(ctx, entries.size(), u8(model.longestLetter)),
+          "labels");
+  describeLabels(ctx, model, resource.compactModel);
+  require(engine.saveFile(object, path), "storing");
+}
+
+}  // namespace tavorine::train

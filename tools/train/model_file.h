@@ -1,0 +1,24 @@
+// Puts trained networks into the classifier's resource and stores it.
+#pragma once
+
+#include <filesystem>
+
+#include "classifiers/segment_features.h"
+#include "resources/classifier_resource_514.h"
+#include "train/ensemble.h"
+
+namespace tavorine::train {
+
+/// What the classifier shall measure. The trainer and the finished resource use the same.
+void chooseFeatures(ClassifierResource514&);
+
+struct Model {
+  std::vector<std::string> labels;  ///< in the order of the networks' outputs; the last output is ink without a label
+  const Ensemble* letters;
+  const Ensemble* pairs;    ///< tells whether two strokes belong to one letter; may be missing
+  u32 longestLetter;        ///< in strokes
+};
+
+void saveModel(const Model&, const std::filesystem::path&);
+
+}  // namespace tavorine::train

@@ -1,0 +1,46 @@
+// A perceptron with one hidden layer while it is being trained. It works on a whole batch of samples at a time.
+#pragma once
+
+#include "train/random.h"
+#include "train/vectors.h"
+
+namespace tavorine::train {
+
+/// Weights with what their steps need to know: running means of the gradient and its square.
+struct Weights {
+  Matrix values, gradient, mean, square;
+
+  Weights(size_t rows, size_t width)
+      : values(rows, width), gradient(rows, width), mean(rows, width), square(rows, width) {}
+  void randomize(size_t usedRows, size_t usedWidth, Random&);
+};
+
+struct StepSettings {
+  f32 rate, decay;
+  u32 number;  ///< of the step, from 1 on
+};
+
+class Perceptron {
+ public:
+  /// `hiddenCount` includes unit 0, which is always 1. The inputs have a constant of their own.
+  Perceptron(size_t inputCount, size_t hiddenCount, size_t outputCount, size_t batch, Random);
+
+  /// A row for each sample of the batch; what is beyond the input count must be 0.
+  Matrix& inputs() { return inputs_; }
+  const Matrix& outputs() const { return outputs_; }
+  /// How much worse the result gets with each output.
+  Matrix& outputErrors() { return outputErrors_; }
+
+  /// A share `dropout` of the hidden units stays silent.
+  void evaluate(f32 dropout = 0);
+  void improve(const StepSettings&);
+
+  size_t inputCount, hiddenCount, outputCount;
+  Weights first, second;
+
+ private:
+  Matrix inputs_, hidden_, outputs_, outputErrors_, hiddenErrors_, secondTurned_, dropped_;
+  Random random_;
+};
+
+}  // namespace tavorine::train
