@@ -61,16 +61,16 @@ i32 AutomatonResource316::maxSuccessorCount(Context&, u8* consecutive) const {
 
 i32 AutomatonResource316::expandState(Context&, ResourceExpansion* expansion) const {
   const u32 state = expansion->state, from = state == 0 ? 0 : classOf(state);
+  const Cost* table = costsOf(expansion->costTable);
   *expansion->consecutive = 0;
   if (state != 0 && !isChained(from)) return 0;
   i32 count = 0;
   for (u32 to = state == 0 ? 0 : singleCount_; to < classSizes_.count(); to++) {
     const u64 place = state == 0 ? startCost(to) : stepCost(from, to);
-    const Cost cost = expansion->costTable ? costsOf(expansion->costTable)[place] : isPossible(place) ? 0 : CostImpossible;
-    if (cost >= CostImpossible) continue;
+    if (table ? table[place] >= CostImpossible : !isPossible(place)) continue;
     for (u32 target = firstStates_[to]; target < firstStates_[to + 1]; target++, count++) {
       expansion->targets[count] = target;
-      expansion->costs[count] = cost;
+      expansion->costs[count] = table ? table[place] : 0;
       if (expansion->labels) expansion->labels[count] = stateLabels_[target - 1];
     }
   }

@@ -7,7 +7,8 @@
 namespace tavorine {
 
 bool SymbolSet::init(Context& ctx, HostAlphabet* alphabet, LabeledResource* wrapped) {
-  if (!alphabet || !SymbolSetResource::init(ctx, wrapped)) return alphabet ? false : ctx.fail(ErrorInvalidArgument);
+  if (!alphabet) return ctx.fail(ErrorInvalidArgument);
+  if (!SymbolSetResource::init(ctx, wrapped)) return false;
   const HostAlphabet* own = wrapped->resourceAlphabet(ctx);
   if (!own) return ctx.fail(ErrorNotReady, wrapped);
   alphabet_ = alphabet;

@@ -1,0 +1,84 @@
+// Grammars in tests: made from expressions, and asked for the words that they accept.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <string>
+
+#include "core/text_services.h"
+#include "linguistic/grammar/regex_resource.h"
+#include "support/test_engine.h"
+
+namespace tavorine {
+
+/// A family of types as its parent alone.
+constexpr ExtendedTypeDescriptor familyOf(u32 id, i32 parent) {
+  return {4, 2, {KindAbstract, id, parent, -1, nullptr, nullptr, nullptr}, UsualFlags, 0};
+}
+
+class GrammarTest : public testing::Test {
+ protected:
+  bool define(RegexResource& grammar, std::string_view name, std::string_view pattern, f32 weight = 0) {
+    return grammar.regexDefineNamed(engine.ctx, utf8Text(engine.ctx, name), utf8Text(engine.ctx, pattern), weight);
+  }
+  bool defineMain(RegexResource& grammar, std::string_view pattern, f32 weight = 0) {
+    return grammar.regexDefineMain(engine.ctx, utf8Text(engine.ctx, pattern), weight);
+  }
+  host::Object compiled(std::string_view pattern, f32 weight = 0) {
+    host::Object object = engine.create(RegexResource::typeId);
+    if (!defineMain(*object.as<RegexResource>(), pattern, weight) || !engine.compile(object)) object.close();
+    return object;
+  }
+
+  struct Arc {
+    u32 target;
+    Label label;
+    Cost cost;
+  };
+  std::vector<Arc> arcsOf(LabeledResource& resource, u32 state, CostTable* costTable = nullptr) {
+    u8 consecutive = 0;
+    const size_t room = size_t(resource.maxSuccessorCount(engine.ctx, &consecutive));
+    std::vector<u32> targets(room + 1);
+    std::vector<Label> labels(room + 1);
+    std::vector<Cost> costs(room + 1);
+    ResourceExpansion expansion = {state, targets.data(), labels.data(), costTable, costs.data(), &consecutive};
+    const size_t count = size_t(resource.expandState(engine.ctx, expansion));
+    std::vector<Arc> arcs;
+    for (u32 i = 0; i < count; i++) {
+      arcs.push_back(consecutive ? Arc{targets[0] + i, labels[i], 0} : Arc{targets[i], labels[i], costs[i]});
+    }
+    return arcs;
+  }
+
+  /// All accepted words of at most `length` symbols.
+  std::set<std::string> words(LabeledResource& resource, u32 length) {
+    std::set<std::string> found;
+    collect(resource, 0, "", length, found);
+    return found;
+  }
+  std::set<std::string> words(const host::Object& object, u32 length = 6) {
+    return object ? words(*object.as<LabeledResource>(), length) : std::set<std::string>{"not compiled"};
+  }
+
+  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
+                    familyOf(312, 307),
+                    familyOf(635, 312),
+                    describe<LinguisticResource>(KindAbstract, 635),
+                    describe<RegexResource>(KindConcrete, 313),
+                    describe<AutomatonTask572>(KindConcrete, 3)};
+
+ private:
+  void collect(LabeledResource& resource, u32 state, const std::string& word, u32 length,
+               std::set<std::string>& found) {
+    if (resource.stateIsFinal(engine.ctx, state)) found.insert(word);
+    if (length == 0) return;
+    for (const Arc& arc : arcsOf(resource, state)) {
+      OwnedText text(engine.ctx);
+      resource.resourceAlphabet(engine.ctx)->textOfLabel(engine.ctx, arc.label, text);
+      collect(resource, arc.target, word + std::string(std::string_view(text)), length - 1, found);
+    }
+  }
+};
+
+}  // namespace tavorine
