@@ -101,12 +101,12 @@ struct WordIteratorApi {
   i32 (*wordIteratorGetWord)(u32 engine, u32 iterator, u32 encoding, CallerTextBuffer* word);
 };
 
-/// Says what a recognizer may produce. Texts are UTF-8. The cluster functions take each character of the text for itself
-/// and leave out blanks, the text functions take it as one.
+/// Says what a recognizer may produce. Texts are UTF-8. The cluster functions take each character of the text for
+/// itself and leave out blanks, the text functions take it as one.
 struct LabelFilterApi {
   static constexpr u32 interfaceId = 352;
-  i32 (*labelFilterOpB)(u32 engine, u32 filter);  ///< forbids everything
-  i32 (*labelFilterOpA)(u32 engine, u32 filter);  ///< allows everything
+  i32 (*labelFilterOpB)(u32 engine, u32 filter);                                       ///< forbids everything
+  i32 (*labelFilterOpA)(u32 engine, u32 filter);                                       ///< allows everything
   i32 (*labelFilterClusterOpD)(u32 engine, u32 filter, const char* text, u32 length);  ///< forbids
   i32 (*labelFilterClusterOpC)(u32 engine, u32 filter, const char* text, u32 length);  ///< allows
   i32 (*labelFilterTextOpD)(u32 engine, u32 filter, const char* text, u32 length);

@@ -1,0 +1,223 @@
+// Handwriting through the built library: the same ink always reads the same, strange ink and damaged models do no harm,
+// and effort grows with the ink. A small model, made here by the same code, reads the drawn letters; the shipped one,
+// which is trained anew from time to time, reads the samples.
+#include <algorithm>
+#include <ctime>
+#include <limits>
+
+#include "component.h"
+#include "families/character_recognizer.h"
+#include "library_fixture.h"
+#include "support/small_ink_model.h"
+#include "tools/labelled_ink.h"
+
+namespace tavorine {
+namespace {
+
+using Bytes = std::vector<u8>;
+
+/// Knows "t", "o", "l", "s" and "x".
+const Bytes& smallModel() {
+  static const Bytes stored = [] {
+    TestEngine engine{TavorineHWR};
+    host::Object model = makeSmallInkModel(engine, {"t", "o", "l", "s", "x"});
+    return engine.save(model).value();
+  }();
+  return stored;
+}
+
+/// What can be learnt of the ink: the candidates, and what each label of each segment costs.
+struct Reading {
+  std::vector<host::Candidate> candidates;
+  std::vector<Cost> costs;
+  bool operator==(const Reading&) const = default;
+  std::string text() const { return candidates.empty() ? "" : candidates[0].text; }
+};
+
+class HandwritingTest : public LibraryTest {
+ protected:
+  host::Object makeRecognizer(const host::Object& model) {
+    host::Object recognizer = engine.create(302), same(user, engine.ctx.handles->handleOf(engine.ctx, model.get(), 1));
+    return engine.addResource(recognizer, same) ? std::move(recognizer) : host::Object();
+  }
+  bool write(host::Object& recognizer, const DrawnInk& ink) {
+    return std::ranges::all_of(
+        ink, [&](const DrawnStroke& stroke) { return engine.input(recognizer).stroke<f32>(stroke); });
+  }
+  std::string textOf(host::Object& recognizer) { return Reading{engine.candidates(recognizer), {}}.text(); }
+
+  Reading readingOf(host::Object& recognizer) {
+    Context& ctx = engine.ctx;
+    auto& reader = *static_cast<CharacterRecognizer*>(recognizer.as<HostRecognizerRoot>()->target);
+    Reading reading = {engine.candidates(recognizer), {}};
+    for (i32 position = 0; position < reader.getPositionCount(ctx); position++) {
+      for (i32 span = 0; span < reader.getSpanCount(ctx, position); span++) {
+        reader.selectSegment(ctx, position, span, 0, nullptr);
+        for (u16 rank = 0; rank < 20; rank++) {
+          PathStep step{};
+          Cost& cost = reading.costs.emplace_back(0);
+          step.position = position;
+          step.hypothesis = u16(span);
+          step.label = reader.getRankedLabel(ctx, position, span, rank);
+          step.cost = &cost;
+          reader.checkSegmentLabel(ctx, step);
+        }
+      }
+    }
+    return reading;
+  }
+  Reading read(host::Object& recognizer, const DrawnInk& ink) {
+    EXPECT_TRUE(engine.clearInput(recognizer) && write(recognizer, ink) && engine.run(recognizer))
+        << std::hex << engine.lastError();
+    return readingOf(recognizer);
+  }
+
+  host::Object model = engine.load(smallModel()), recognizer = makeRecognizer(model);
+};
+
+// ---- the same ink, the same reading ----
+
+TEST_F(HandwritingTest, readsInkAlikeHoweverItComes) {
+  const host::Object shipped = engine.loadFile(TAVORINE_SOURCE_DIR "/models/latin.res");
+  struct {
+    host::Object recognizer;
+    std::vector<DrawnInk> inks;
+  } readers[] = {{makeRecognizer(model), {drawnText("tools lot"), drawnText("x")}}, {makeRecognizer(shipped), {}}};
+  for (const char* name : {"hello", "hello_world", "year"}) {
+    readers[1].inks.push_back(readInk(TAVORINE_SOURCE_DIR "/samples/" + std::string(name) + ".txt"));
+  }
+  for (auto& [reader, inks] : readers) {
+    ASSERT_TRUE(reader) << std::hex << engine.lastError();
+    for (const DrawnInk& ink : inks) {
+      const Reading atOnce = read(reader, ink);
+      EXPECT_NE(atOnce.text(), "");
+      ASSERT_TRUE(engine.clearInput(reader));
+      for (const DrawnStroke& stroke : ink) ASSERT_TRUE(write(reader, {stroke}) && engine.run(reader));
+      EXPECT_EQ(readingOf(reader), atOnce) << "stroke by stroke";
+      for (const auto [scale, x, y] : {std::array{1.0f, 3000.0f, -20000.0f}, {8, 0, 0}, {0.25f, 0.5f, 100}}) {
+        DrawnInk other = ink;
+        for (DrawnStroke& stroke : other) {
+          for (auto& point : stroke) point = {point.x * scale + x, point.y * scale + y};
+        }
+        EXPECT_EQ(read(reader, other), atOnce) << scale << " times as large";
+      }
+    }
+  }
+}
+
+/// The numbers hold for x86-64 and 32-bit ARM. They change with the features, the drawn letters and the small model.
+TEST_F(HandwritingTest, readsInkAlikeOnEveryProcessor) {
+  const Reading reading = read(recognizer, drawnText("tools lot"));
+  u64 checksum = 0;
+  for (const Cost cost : reading.costs) checksum = (checksum ^ u32(cost)) * 0x100000001B3;
+  EXPECT_EQ(checksum, 0u);
+  ASSERT_EQ(reading.candidates.size(), 2u);
+  EXPECT_EQ(reading.candidates[0].text, "tools lot");
+  EXPECT_FLOAT_EQ(reading.candidates[0].score, 0);
+  EXPECT_EQ(reading.candidates[1].text, "toots lot");
+}
+
+// ---- strange ink, much ink ----
+
+TEST_F(HandwritingTest, survivesStrangeStrokes) {
+  constexpr f32 NaN = std::numeric_limits<f32>::quiet_NaN(), Huge = std::numeric_limits<f32>::max();
+  const DrawnStroke refused[] = {{}, {{NaN, 0}}, {{0, 0}, {1, -std::numeric_limits<f32>::infinity()}}};
+  for (const DrawnStroke& stroke : refused) {
+    EXPECT_FALSE(engine.input(recognizer).stroke<f32>(stroke));
+    EXPECT_EQ(engine.lastError(), ErrorInvalidArgument);
+  }
+  const DrawnStroke strange[] = {{{-Huge, Huge}, {Huge, -Huge}}, {{1e-30f, 0}, {0, 1e-38f}}, {{5, 5}},
+                                 {{1 << 24, 0}, {0, 1 << 24}},   DrawnStroke(50000, {7, 7})};
+  for (const DrawnStroke& stroke : strange) {
+    read(recognizer, {stroke, stroke});
+    EXPECT_TRUE(write(recognizer, drawnText("so", 1000)) && engine.run(recognizer));
+    EXPECT_TRUE(textOf(recognizer).ends_with("so")) << textOf(recognizer);
+  }
+}
+
+TEST_F(HandwritingTest, takesEffortInProportionToTheInk) {
+  struct Effort {
+    f64 seconds;
+    size_t bytes;
+  };
+  const auto effortFor = [&](const DrawnInk& ink) {
+    Effort least = {std::numeric_limits<f64>::max(), 0};
+    for (u32 round = 0; round < 3; round++) {
+      host::Object reader = makeRecognizer(model);
+      const size_t before = engine.liveBytes();
+      const std::clock_t start = std::clock();
+      EXPECT_TRUE(write(reader, ink) && engine.run(reader) && !textOf(reader).empty());
+      least = {std::min(least.seconds, f64(std::clock() - start) / CLOCKS_PER_SEC), engine.liveBytes() - before};
+    }
+    return least;
+  };
+  DrawnInk line = drawnText("lossolxosl"), heap(10000, drawnText("o")[0]);
+  for (u32 word = 1; line.size() < 1000; word++) std::ranges::copy(drawnText("lossolxosl", f32(word) * 1500), std::back_inserter(line));
+  for (const auto& [ink, part] : {std::pair(&line, 100), std::pair(&heap, 1000)}) {
+    const Effort some = effortFor({ink->begin(), ink->begin() + part}), all = effortFor(*ink);
+    const f64 factor = f64(ink->size()) / part;
+    printf("%zu %g %zu %zu  %g %zu\n", ink->size(), some.seconds, some.bytes, some.bytes / part, all.seconds, all.bytes/ink->size());
+    EXPECT_LT(all.seconds, 3 * factor * some.seconds);
+    EXPECT_LT(f64(all.bytes), 1.5 * factor * f64(some.bytes));
+  }
+}
+
+// ---- damaged models ----
+
+TEST_F(HandwritingTest, survivesDamagedModels) {
+  const auto tryOut = [&](Bytes bytes, const std::string& what) {
+    const size_t blocks = engine.liveBlocks();
+    if (host::Object damaged = engine.load(bytes)) {
+      host::Object reader = makeRecognizer(damaged);
+      if (reader && write(reader, drawnText("to")) && engine.run(reader)) textOf(reader);
+    }
+    ASSERT_EQ(engine.liveBlocks(), blocks) << what;
+  };
+  const Bytes& stored = smallModel();
+  for (size_t at = 0; at < stored.size(); at++) {
+    EXPECT_FALSE(engine.load({stored.data(), at})) << "cut after " << at;
+    for (const u8 change : {0x01, 0x80, 0xFF}) {
+      Bytes changed = stored;
+      changed[at] ^= change;
+      ASSERT_NO_FATAL_FAILURE(tryOut(std::move(changed), "byte " + std::to_string(at)));
+    }
+  }
+}
+
+// ---- what else the user may do ----
+
+TEST_F(HandwritingTest, readsOnlyWhatAFilterAllows) {
+  host::Object filter = engine.create(318);
+  const auto& filters = api<LabelFilterApi>();
+  ASSERT_TRUE(filters.labelFilterOpB(user, filter.handle()) &&
+              filters.labelFilterClusterOpC(user, filter.handle(), "xl", 2) && engine.addResource(recognizer, filter));
+  EXPECT_EQ(read(recognizer, drawnText("lx")).text(), "lx");
+  for (const host::Candidate& candidate : read(recognizer, drawnText("tolx")).candidates) {
+    EXPECT_EQ(candidate.text.find_first_not_of("lx "), std::string::npos) << candidate.text;
+  }
+  ASSERT_TRUE(engine.removeResource(recognizer, filter));
+  EXPECT_EQ(read(recognizer, drawnText("tolx")).text(), "tolx");
+}
+
+TEST_F(HandwritingTest, stopsWhenTheUserWishes) {
+  const std::string text(60, 'o');
+  i32 calls = 0;
+  ASSERT_TRUE(write(recognizer, drawnText(text)));
+  EXPECT_FALSE(engine.run(recognizer, [&](i32, i32) { return ++calls < 2; }));
+  EXPECT_EQ(engine.lastError(), ErrorCancelled);
+  EXPECT_EQ(calls, 2);
+  EXPECT_TRUE(engine.candidates(recognizer).empty());
+  ASSERT_TRUE(engine.run(recognizer));
+  EXPECT_EQ(textOf(recognizer), text);
+}
+
+TEST_F(HandwritingTest, failsCleanlyWithoutMemory) {
+  forEachFailingAllocation(engine, [&] {
+    const host::Object model = engine.load(smallModel());
+    host::Object reader = model ? makeRecognizer(model) : host::Object();
+    return reader && write(reader, drawnText("so")) && engine.run(reader) && textOf(reader) == "so";
+  });
+}
+
+}  // namespace
+}  // namespace tavorine

@@ -1,0 +1,78 @@
+// Lexicons and grammars as a user of the host makes them: filled, compiled, stored, loaded and listed.
+#include <set>
+
+#include "library_fixture.h"
+
+namespace tavorine {
+namespace {
+
+class WordListTest : public LibraryTest {
+ protected:
+  bool add(const host::Object& lexicon, std::string_view word, u32 codecKind = HostString::Utf8) {
+    const CallerText text{word.data(), u32(word.size())};
+    return lexicons.lexiconAddWords(user, lexicon.handle(), engine.encoding(codecKind), &text) != 0;
+  }
+
+  std::vector<std::string> wordsOf(const host::Object& lexicon) {
+    const auto& list = api<WordIteratorApi>();
+    const host::Object each(user, lexicons.lexiconOpenWordIterator(user, lexicon.handle()));
+    std::vector<std::string> words;
+    for (; list.wordIteratorIsAtEnd(user, each.handle()) == 0; list.wordIteratorNext(user, each.handle())) {
+      char room[100];
+      CallerTextBuffer word{room, sizeof room};
+      if (!list.wordIteratorGetWord(user, each.handle(), 0, &word)) return {};
+      words.emplace_back(room, word.length);
+    }
+    return words;
+  }
+
+  const LexiconBuilderApi& lexicons = api<LexiconBuilderApi>();
+  const GrammarBuilderApi& grammars = api<GrammarBuilderApi>();
+};
+
+TEST_F(WordListTest, holdsManyWordsOnceEach) {
+  constexpr u32 count = 200'000;
+  host::Object lexicon = engine.create(315);
+  std::set<std::string> expected;
+  for (u64 seed = 1; expected.size() < count; seed = seed * 6364136223846793005 + 1442695040888963407) {
+    std::string word = "w";
+    for (u64 left = seed >> 42; left != 0; left /= 16) word += char('a' + left % 16);
+    ASSERT_TRUE(add(lexicon, word));
+    expected.insert(word);
+  }
+  ASSERT_TRUE(engine.compile(lexicon));
+  const auto stored = engine.save(lexicon);
+  ASSERT_TRUE(stored);
+  host::Object loaded = engine.load(*stored);
+  const std::vector<std::string> words = wordsOf(loaded);
+  EXPECT_EQ(words.size(), count);
+  EXPECT_TRUE((std::set(words.begin(), words.end()) == expected));
+  EXPECT_EQ(wordsOf(lexicon), words);
+}
+
+TEST_F(WordListTest, takesWordsInEveryEncoding) {
+  host::Object lexicon = engine.create(315);
+  const auto utf16 = std::u16string_view(u"\u00E9t\u00E9");
+  ASSERT_TRUE(add(lexicon, {reinterpret_cast<const char*>(utf16.data()), utf16.size() * 2}, HostString::Utf16) &&
+              add(lexicon, "\xE0 la", HostString::Bytes) && add(lexicon, " \xC3\xA0 la\n") && engine.compile(lexicon));
+  EXPECT_EQ(wordsOf(lexicon), (std::vector<std::string>{"\xC3\xA0 la", "\xC3\xA9t\xC3\xA9"}));
+
+  EXPECT_FALSE(add(lexicon, "more"));
+  ASSERT_TRUE(engine.reopen(lexicon) && add(lexicon, "more") && engine.compile(lexicon));
+  EXPECT_EQ(wordsOf(lexicon).size(), 3u);
+}
+
+TEST_F(WordListTest, goesIntoGrammars) {
+  host::Object lexicon = engine.create(315), grammar = engine.create(314);
+  ASSERT_TRUE(add(lexicon, "one") && add(lexicon, "two") && engine.compile(lexicon));
+  const CallerText number{"number", 6}, end{"end", 3}, dot{"[.!]", 4}, sentence{"{number} {number}{end}", 22};
+  ASSERT_TRUE(grammars.grammarAddResource(user, grammar.handle(), 0, &number, lexicon.handle(), 0) &&
+              grammars.grammarAddPair(user, grammar.handle(), 0, 0, &end, &dot, 0.5f) &&
+              grammars.grammarAddText(user, grammar.handle(), 0, 0, &sentence, 0));
+  EXPECT_FALSE(engine.isReady(grammar));
+  ASSERT_TRUE(engine.compile(grammar)) << std::hex << engine.lastError();
+  EXPECT_TRUE(engine.isReady(grammar));
+}
+
+}  // namespace
+}  // namespace tavorine
