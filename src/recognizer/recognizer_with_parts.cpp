@@ -1,0 +1,94 @@
+#include "recognizer/recognizer_with_parts.h"
+
+#include "families/classifier_resource.h"
+#include "families/front_operations.h"
+
+namespace tavorine {
+
+constinit const RecognizerBase::Methods RecognizerWithParts::table = {.object = objectMethods<RecognizerWithParts>()};
+constinit const InterfaceEntry RecognizerWithParts::interfaces[] = {{SingleRunInterface::interfaceId, nullptr}, {}};
+
+bool RecognizerWithParts::init(Context& ctx) {
+  if (!owner_.init(ctx) || !port_.init(ctx) || !pipeline_.init(ctx)) return false;
+  constexpr u32 firstWithInstances = 0x04000000;
+  if (ctx.engineVersion >= firstWithInstances) statics<HostRecognizerRoot>(ctx).noteInstance(ctx, this, 1);
+  return true;
+}
+
+void RecognizerWithParts::destroy(Context& ctx) {
+  leaveProcessor(ctx);
+  pipeline_.reset();  // before what its result reads from
+}
+
+bool RecognizerWithParts::findPartProperty(Context& ctx, u32 id, const PropertyRecord** record, void** target) {
+  return ctx.queries->findProperty(ctx, port_.get(), id, record, target) != 0 ||
+         findPipelineProperty(id, *pipeline_, record, target);
+}
+
+bool RecognizerWithParts::resetRecognizerInput(Context& ctx, i32 keep) {
+  pipeline_->resetPipelineInput(ctx, keep);
+  return true;
+}
+
+// ---- resources ----
+
+bool RecognizerWithParts::addResource(Context& ctx, Object* resource) {
+  if (!mayBeAdded(ctx, resource)) return false;
+  if (!ctx.isInstanceOf(resource, AnalyzerOperations::typeId)) return owner_->add(ctx, resource);
+  leaveProcessor(ctx);
+  analyzer_ = Used(ctx, resource);
+  return true;
+}
+
+bool RecognizerWithParts::removeResource(Context& ctx, Object* resource) {
+  const bool isAnalyzer = resource && resource == analyzer_.get();
+  if (!isAnalyzer && !owner_->resources().holds(ctx, resource)) return ctx.fail(ErrorArgumentMismatch, resource);
+  if (!methodsOf<RecognizerBase>(*this).resetRecognizerInput(ctx, this, 0)) return false;
+  if (!isAnalyzer) return owner_->remove(ctx, resource);
+  leaveProcessor(ctx);
+  analyzer_.reset();
+  return true;
+}
+
+// ---- a run ----
+
+CharacterRecognizer* RecognizerWithParts::front(Context& ctx) {
+  return ctx.isInstanceOf(pipeline_->recognizer, FrontOperations::typeId) ? pipeline_->recognizer : nullptr;
+}
+
+/// The analyzer no longer works in the front's ink processor.
+void RecognizerWithParts::leaveProcessor(Context& ctx) {
+  CharacterRecognizer* reader = analyzer_ ? front(ctx) : nullptr;
+  if (reader && operationsOf<FrontOperations>(ctx).inkProcessor(ctx, reader)) {
+    operationsOf<AnalyzerOperations>(ctx).detachFromProcessor(ctx, analyzer_.get());
+  }
+}
+
+bool RecognizerWithParts::makeCurrent(Context& ctx, CharacterRecognizer* recognizer) {
+  const auto& root = statics<HostRecognizerRoot>(ctx);
+  return (target == recognizer || root.setTarget(ctx, this, recognizer)) &&
+         root.setFlag(ctx, this, pipeline_->flags & 1);
+}
+
+bool RecognizerWithParts::startAgain(Context& ctx) {
+  return interfaceOf<ChangeNotification>(ctx, this)->changed(ctx, this, 1) != 0;
+}
+
+bool RecognizerWithParts::readInk(Context& ctx, Progress callback, void* user) {
+  CharacterRecognizer* reader = front(ctx);
+  if (port_->twoPass()) {
+    ClassifierResource* resource = pipeline_->recognizer->getClassifierResource(ctx);
+    if (resource && (!reader || resource->getResourceKind(ctx) != ClassifierKind::Mixed)) {
+      return ctx.fail(ErrorNotReady, this);
+    }
+  }
+  if (!pipeline_->applyResourceDefaults(ctx) || !statics<HostRecognizerRoot>(ctx).deliver(ctx, this)) return false;
+  if (analyzer_ && reader) {
+    if (!reader->prepareRecognition(ctx)) return false;
+    InkProcessor* processor = operationsOf<FrontOperations>(ctx).inkProcessor(ctx, reader);
+    if (!operationsOf<AnalyzerOperations>(ctx).attachToProcessor(ctx, analyzer_.get(), processor)) return false;
+  }
+  return pipeline_->runPipeline(ctx, callback, user);
+}
+
+}  // namespace tavorine

@@ -1,0 +1,77 @@
+// Several resources that a host adds to a recognizer as one. Lists may hold lists; what counts in the end is the flat
+// sequence of the resources in them, each at its first place.
+#pragma once
+
+#include "core/stored_form.h"
+#include "families/resource_base.h"
+
+namespace tavorine {
+
+class ResourceList final : public ResourceBase {
+ public:
+  static constexpr u32 typeId = 319;
+  static constexpr u32 formatVersion = 258;
+
+  bool init(Context&);
+
+  // ---- what it holds itself ----
+
+  bool add(Context&, Object* resource);
+  bool remove(Context&, Object* resource);
+  u32 count(Context&) const { return items_->count; }
+  ResourceBase* get(Context&, u32 index);
+  bool holds(Context&, const Object* resource);
+
+  // ---- with the lists in it ----
+
+  u32 flattenedCount(Context&);
+  ResourceBase* flattenedItem(Context&, u32 index);
+  /// Whether the resource is in this list or in one below it.
+  bool containsResource(Context&, const Object* resource);
+  /// The first resource of a family in the flat sequence, or null.
+  ResourceBase* firstOfFamily(Context&, u32 familyId);
+
+  template <class Form>
+  bool storedForm(Form&);
+  bool finishLoading(Context&, bool complete);
+  u32 resourceMemorySize(Context&);
+
+  struct Statics {
+    u32 (*flattenedCount)(Context&, ResourceList*);
+    ResourceBase* (*flattenedItem)(Context&, ResourceList*, u32 index);
+    i32 (*containsResource)(Context&, ResourceList*, const Object*);
+  };
+  static const Statics statics;
+  static const Methods table;
+  static const InterfaceEntry interfaces[];
+
+ private:
+  /// A list on the way from the outermost one to the resource that is being visited.
+  struct Place {
+    ResourceList& list;
+    u32 index;
+    const Place* outer;
+  };
+  /// Calls `visit` with each resource of the flat sequence until it returns false.
+  template <class Visit>
+  bool visitFlattened(Context&, const Place* outer, Visit& visit);
+  static bool occursBefore(Context&, const Place*, const Object* resource);
+  ResourceBase* item(u32 index) const { return static_cast<ResourceBase*>(items_->items[index]); }
+  void clear(Context&);
+
+  Part<HostList> items_;
+};
+
+/// The object as a list, or null when it is none.
+ResourceList* asResourceList(Context&, Object*);
+
+/// Interface 152 for a class with these four operations.
+template <class T>
+inline constexpr ResourceContainer resourceContainer = {
+    .add = slot<&T::add>,
+    .remove = slot<&T::remove>,
+    .count = slot<&T::count>,
+    .get = slot<&T::get>,
+};
+
+}  // namespace tavorine
