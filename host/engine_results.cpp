@@ -13,12 +13,12 @@ std::optional<std::string> textAt(Engine& engine, const ScoredIteratorApi& itera
   for (size_t room = FirstRoom; room <= LargestRoom; room *= 4) {
     std::string text(room, '\0');
     CallerTextBuffer buffer{text.data(), u32(room)};
-    engine.clearError();
     if (iterators.scoredIteratorGetLabel(engine.handle(), iterator, 0, &buffer)) {
       text.resize(buffer.length);
       return text;
     }
     if (engine.lastError() != ErrorCapacityExhausted) break;
+    engine.clearError();
   }
   return std::nullopt;
 }

@@ -25,10 +25,11 @@ Object Engine::loadResident(std::vector<u8> bytes) {
 
 Object Engine::loadFile(const std::filesystem::path& path) {
   return orOutOfMemory([&]() -> Object {
-    std::ifstream file(path, std::ios::binary | std::ios::ate);
-    std::vector<u8> bytes(file ? size_t(file.tellg()) : 0);
-    file.seekg(0);
-    if (!file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(bytes.size()))) {
+    std::error_code error;
+    const auto size = std::filesystem::file_size(path, error);
+    std::ifstream file(path, std::ios::binary);
+    std::vector<u8> bytes(error ? 0 : size_t(size));
+    if (error || !file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(bytes.size()))) {
       return context().fail(ErrorInvalidArgument), Object();
     }
     return load(bytes);

@@ -86,8 +86,11 @@ bool InputPort::deliver(const InputEntry& entry) {
     const auto* mode = interfaceOf<RecognitionModeInterface>(ctx_, target_);
     return !mode || !mode->endSection || mode->endSection(ctx_, target_) != 0;
   }
-  if (hasI32_ && (entry.type == CoordinateType::I32 || !hasF32_)) return deliver(i32_, entry);
-  if (hasI16_ && (entry.type == CoordinateType::I16 || !hasF32_)) return deliver(i16_, entry);
+  // In the coordinates that the user gave, else as floats, else in whatever there is.
+  if (hasI32_ && entry.type == CoordinateType::I32) return deliver(i32_, entry);
+  if (hasI16_ && entry.type == CoordinateType::I16) return deliver(i16_, entry);
+  if (!hasF32_ && hasI32_) return deliver(i32_, entry);
+  if (!hasF32_ && hasI16_) return deliver(i16_, entry);
   return deliver(f32_, entry);
 }
 

@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/held.h"
+#include "core/class_kit.h"
 #include "host/state.h"
 #include "host/stream_reader.h"
 #include "host/stream_writer.h"
@@ -160,44 +160,26 @@ i32 findProperty(Context& ctx, Object* object, u32 id, const PropertyRecord** re
   return 0;
 }
 
-i32 getObjectProperty(Context& ctx, Object* object, u32 id, void* value, u32 bytes) {
+bool getObjectProperty(Context& ctx, Object* object, u32 id, void* value, u32 bytes) {
   const PropertyRecord* record;
   void* target;
-  u32 error = ErrorNone;
-  if (!object || !value) {
-    error = ErrorInvalidArgument;
-  } else if (!findProperty(ctx, object, id, &record, &target)) {
-    error = ErrorArgumentMismatch;
-  } else if (!record->get) {
-    error = ErrorInvalidOperation;
-  } else if (bytes != record->size) {
-    error = ErrorInvalidArgument;
-  }
-  if (error == ErrorNone) return record->get(ctx, target, value);
-  ctx.fail(error, id);
-  return 0;
+  if (!object || !value) return ctx.fail(ErrorInvalidArgument, id);
+  if (!findProperty(ctx, object, id, &record, &target)) return ctx.fail(ErrorArgumentMismatch, id);
+  if (!record->get) return ctx.fail(ErrorInvalidOperation, id);
+  if (bytes != record->size) return ctx.fail(ErrorInvalidArgument, id);
+  return record->get(ctx, target, value) != 0;
 }
 
-i32 setObjectProperty(Context& ctx, Object* object, u32 id, const void* value, u32 bytes) {
+bool setObjectProperty(Context& ctx, Object* object, u32 id, const void* value, u32 bytes) {
   const PropertyRecord* record;
   void* target;
-  u32 error = ErrorNone;
-  if (!object) {
-    error = ErrorInvalidArgument;
-  } else if (!findProperty(ctx, object, id, &record, &target)) {
-    error = ErrorArgumentMismatch;
-  } else if (!record->set) {
-    error = ErrorInvalidOperation;
-  } else if (value && bytes != record->size) {
-    error = ErrorInvalidArgument;
-  }
-  if (error != ErrorNone) {
-    ctx.fail(error, id);
-    return 0;
-  }
-  if (!record->set(ctx, target, value)) return 0;
+  if (!object) return ctx.fail(ErrorInvalidArgument, id);
+  if (!findProperty(ctx, object, id, &record, &target)) return ctx.fail(ErrorArgumentMismatch, id);
+  if (!record->set) return ctx.fail(ErrorInvalidOperation, id);
+  if (value && bytes != record->size) return ctx.fail(ErrorInvalidArgument, id);
+  if (!record->set(ctx, target, value)) return false;
   markChanged(ctx, object);
-  return 1;
+  return true;
 }
 
 /// Through a stored form in memory, for classes that can be saved but not copied.
@@ -253,8 +235,8 @@ const TypeRuntime typeRuntime = {
 
 const ObjectQueries objectQueries = {
     .isInstanceOf = &isInstanceOf,
-    .getObjectProperty = &getObjectProperty,
-    .setObjectProperty = &setObjectProperty,
+    .getObjectProperty = slot<&getObjectProperty>,
+    .setObjectProperty = slot<&setObjectProperty>,
     .createInnerObject = &createInnerObject,
     .findProperty = &findProperty,
 };

@@ -21,6 +21,8 @@
 //   static const InterfaceEntry interfaces[]        ends with {}
 //   static const PropertyRecord properties[]        ends with {}; or its own findProperty
 //   static const Statics statics                    functions of the class, without an object
+//   static constexpr OwnExtension extension         values that the host keeps for the class
+//   static constexpr const void* sixthWord          the last word of its class record
 //
 // An `init` either finishes or returns false; members that were set by then let go by themselves, and `destroy` is not
 // called. A class with a component class as its parent calls the parent's `init` first.
@@ -241,13 +243,17 @@ struct ArgumentInitialiser<T, void(Arguments...)> {
 template <class T>
 struct ArgumentsOf : ArgumentInitialiser<T, typename T::Arguments> {};
 
+/// Whether T has an `init` that takes these arguments.
+template <class T, class... Arguments>
+concept InitialisedBy = requires(T& object, Context& ctx, Arguments... arguments) {
+  object.init(ctx, arguments...);
+};
+
 template <class T>
 i32 initFromBlock(Context& ctx, Object* object, const void* block, u32 bytes) {
   using Parameters = typename T::Parameters;
   const auto* parameters = static_cast<const Parameters*>(block);
-  constexpr bool optional = requires(T & t) {
-    t.init(ctx, parameters);
-  };
+  constexpr bool optional = InitialisedBy<T, const Parameters*>;
   if constexpr (std::is_empty_v<Parameters>) {
     if (bytes == 0) return construct<T>(ctx, object, Parameters{});
     ctx.fail(ErrorBadInitArguments, block);
@@ -274,18 +280,19 @@ constexpr auto initialisersOf() {
   };
   using WithArguments = typename std::conditional_t<takesArguments, ArgumentsOf<T>, NoArguments>::Type;
   Initialisers<WithArguments> table{};
-  if constexpr (requires(T & t, Context & ctx) { t.init(ctx); }) {
+  if constexpr (InitialisedBy<T>) {
     table.byDefault = [](Context& ctx, Object* object) -> i32 { return construct<T>(ctx, object); };
   }
-  if constexpr (requires(T & t, Context & ctx, const T& source) { t.init(ctx, source); }) {
+  if constexpr (InitialisedBy<T, const T&>) {
     table.copy = [](Context& ctx, Object* object, const Object* source) -> i32 {
       return construct<T>(ctx, object, *static_cast<const T*>(source));
     };
   }
-  if constexpr (
-      requires(T & t, Context & ctx, const typename T::Parameters& p) { t.init(ctx, p); } ||
-      requires(T & t, Context & ctx, const typename T::Parameters* p) { t.init(ctx, p); }) {
-    table.block = &initFromBlock<T>;
+  if constexpr (requires { typename T::Parameters; }) {
+    using Parameters = typename T::Parameters;
+    if constexpr (InitialisedBy<T, const Parameters&> || InitialisedBy<T, const Parameters*>) {
+      table.block = &initFromBlock<T>;
+    }
   }
   if constexpr (takesArguments) table.arguments = ArgumentsOf<T>::function();
   return table;

@@ -2,10 +2,10 @@
 
 namespace tavorine {
 
-const LightClassRecord LightObject::record = {sizeof(LightObject), nullptr,
+constinit const LightClassRecord LightObject::record = {sizeof(LightObject), nullptr,
                                               &initLightObject,    &finiLightObject,
                                               &lightObjectExtraSize, nullptr};
-const LightClassRecord LightQueryObject::record = {sizeof(LightQueryObject), &LightObject::record, nullptr, nullptr,
+constinit const LightClassRecord LightQueryObject::record = {sizeof(LightQueryObject), &LightObject::record, nullptr, nullptr,
                                                    nullptr, nullptr};
 
 i32 initLightObject(Context&, LightObject*, InitCursor*) { return 1; }

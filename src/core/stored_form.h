@@ -6,7 +6,8 @@
 //   }
 //
 // `form.version` is the version that was stored, or the current one when writing. Counts from a stream are checked
-// against what it can still hold before memory is taken; whether values make sense is for the class to check.
+// against what it can still hold before memory is taken; whether values make sense is for the class to check. A stream
+// that comes piece by piece cannot tell how much there is, so `array` takes no more memory than the data call for.
 #pragma once
 
 #include <span>
@@ -41,10 +42,16 @@ class FormReader {
   bool values(std::span<T, N> values) {
     return reader->stream->transfer(ctx, values.data(), sizeof(T), values.size());
   }
+  /// A large array grows with what has been read of it: by doubling, up to exactly its size.
   template <class T, class Growth>
   bool array(Array<T, Growth>& array, u64 count) {
     if (!canHold(count, sizeof(T))) return ctx.fail(ErrorBadFormat, uintptr_t(count));
-    return array.resizeForOverwrite(ctx, count) && values(array.all());
+    u32 doublings = 0;
+    while ((count >> doublings) * sizeof(T) > FirstPart) doublings++;
+    for (size_t done = 0;; done = array.count()) {
+      if (!array.resizeForOverwrite(ctx, count >> doublings) || !values(array.all().subspan(done))) return false;
+      if (doublings-- == 0) return true;
+    }
   }
   bool align(u32 multiple) { return reader->stream->align(ctx, multiple); }
 
@@ -62,6 +69,7 @@ class FormReader {
   /// The same for a shared object that is kept by a mark.
   template <class T>
   bool object(Used<T>& object, u32 familyId) {
+    static_assert(std::is_base_of_v<SharedObject, T>, "a mark keeps no other object");
     Owned<T> read;
     if (!this->object(read, familyId)) return false;
     object = Used<T>(ctx, read.get());
@@ -85,6 +93,9 @@ class FormReader {
   Context& ctx;
   const u32 version;
   StreamReader* const reader;
+
+ private:
+  static constexpr u32 FirstPart = 1 << 16;  ///< in bytes: as much of an array is read in one go
 };
 
 class FormWriter {
@@ -153,6 +164,7 @@ class FormSizer {
   bool align(u32 multiple) { return add(roundUpTo(*total, multiple) - *total); }
   template <class Holder>
   bool object(const Holder& object, u32) {
+    if (!object) return ctx.fail(ErrorNotReady);
     return add(16) && body(*object, 0);
   }
   bool body(Object& object, u32) {

@@ -10,7 +10,7 @@ namespace {
 constexpr i32 Scale = 100;
 }
 
-const TaskRunner::Statics TaskRunner::statics = {
+constinit const TaskRunner::Statics TaskRunner::statics = {
     .addTask = slot<&TaskRunner::addTask>,
     .runTask = slot<&TaskRunner::runTask>,
     .setTaskProgress = slot<&TaskRunner::setTaskProgress>,

@@ -138,6 +138,7 @@ bool labelsToText(Context& ctx, const HostAlphabet& alphabet, std::span<const La
 }
 
 bool writeCallerText(Context& ctx, std::string_view text, HostTextEncoding* encoding, CallerTextBuffer& buffer) {
+  if (!ctx.isWritable(buffer.bytes, buffer.length)) return ctx.fail(ErrorBadBuffer, buffer.bytes);
   Part<HostByteSink> sink;
   Part<HostTextEncoder> encoder;
   if (!sink.init(ctx, buffer.bytes, buffer.length) || !encoder.init(ctx, sink.get(), encoding)) return false;

@@ -38,7 +38,7 @@ class OwnedBuffer : public Buffer {
 using OwnedLabels = OwnedBuffer<LabelBuffer>;
 
 struct OwnedText : OwnedBuffer<TextBuffer> {
-  using OwnedBuffer::OwnedBuffer;
+  explicit OwnedText(Context& ctx) : OwnedBuffer(ctx) {}
   operator std::string_view() const { return {reinterpret_cast<const char*>(data), length}; }
 };
 

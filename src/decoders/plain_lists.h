@@ -4,6 +4,7 @@
 #pragma once
 
 #include <algorithm>
+#include <limits>
 
 #include "core/array.h"
 #include "decoders/joining_forms.h"
@@ -12,12 +13,16 @@
 
 namespace tavorine {
 
+/// What all steps from the start of the input cost together. No length of text makes that impossible.
+using PathCost = i64;
+constexpr PathCost NoPath = std::numeric_limits<PathCost>::max();
+
 /// One way to read the ink that ends at a position, with the best way to get there.
 struct PlainHypothesis {
-  Cost score;                       ///< from the start of the input; CostImpossible ends a list
-  i32 position;                     ///< where it ends
+  PathCost score;                   ///< `NoPath` ends a list
   const PlainHypothesis* previous;  ///< what it follows, in a list of the same kind; null at the start of the input
   LabelPathNode* path;              ///< the word or text up to here; null in lists of hypotheses
+  i32 position;                     ///< where it ends
   u16 hypothesis;                   ///< the recognizer's index at the position
   Label label;
   LabelClass labelClass;
@@ -26,7 +31,7 @@ struct PlainHypothesis {
   bool transparent;  ///< a gap or a mark: what follows is judged by the label before it
   u8 confidence;     ///< of the label, in 255ths
 
-  bool isEnd() const { return score >= CostImpossible; }
+  bool isEnd() const { return score == NoPath; }
   i32 span() const { return position - (previous ? previous->position : -1) - 1; }
 };
 
@@ -59,7 +64,7 @@ class NBestList {
   void append(const PlainHypothesis& made) { items_[count_++] = made; }
   /// Marks the end, once everything is in.
   void close() {
-    if (!isFull()) items_[count_].score = CostImpossible;
+    if (!isFull()) items_[count_].score = NoPath;
   }
 
  private:

@@ -22,15 +22,15 @@ class PlainResultWriter {
 
   template <class Rows, class IsWanted>
   const PlainHypothesis* takeBest(i32 position, const Rows& rowsOf, const IsWanted& isWanted);
-  Cost finalScore(const PlainHypothesis& last) const;
+  PathCost finalScore(const PlainHypothesis& last) const;
 
   bool isWritten(Label label) const { return !decoder_.isInkGap(label) && (isRaw_ || label != decoder_.gapLabel()); }
-  bool addText(const PlainHypothesis& last, Cost score, ItemBoxHelper&);
+  bool addText(const PlainHypothesis& last, PathCost score, ItemBoxHelper&);
   bool addWord(ItemBoxHelper&, i32 lastKey);
   bool addSeparator(ItemBoxHelper&, const PlainHypothesis& next, const PlainHypothesis& before);
   bool addLabel(const PlainHypothesis&);
   bool fillEntry(PackedLabelKey, const PlainHypothesis&);
-  void setWordCost(Cost, i32 positions);
+  void setWordCost(PathCost, i32 positions);
   void finishTexts(i32 first);
   f32 lowestScore(const LabelHelper630& word) const;
 
@@ -72,25 +72,23 @@ bool PlainResultWriter::begin() {
 // ---- choosing ----
 
 /// A last letter that reaches for the next one does not belong at an end.
-Cost PlainResultWriter::finalScore(const PlainHypothesis& last) const {
+PathCost PlainResultWriter::finalScore(const PlainHypothesis& last) const {
   const PlainHypothesis* letter = &last;
   while (letter->label == decoder_.shadda_ && letter->previous) letter = letter->previous;
-  Cost score = last.score;
-  addCost(score, letter->forms.penaltyApart({}));
-  return score;
+  return last.score + letter->forms.penaltyApart({});
 }
 
 /// The best item of a position's rows whose path is not taken yet; null when nothing possible is left.
 template <class Rows, class IsWanted>
 const PlainHypothesis* PlainResultWriter::takeBest(i32 position, const Rows& rowsOf, const IsWanted& isWanted) {
   const PlainHypothesis* best = nullptr;
-  Cost bestScore = CostImpossible;
+  PathCost bestScore = NoPath;
   u32 row = 0;
   for (const PlainHypothesis& made : lists_.hypotheses(position)) {
     if (made.isEnd()) break;
     for (const PlainHypothesis& item : rowsOf(row++)) {
       if (item.isEnd()) break;
-      const Cost score = finalScore(item);
+      const PathCost score = finalScore(item);
       if (score >= bestScore || std::find(taken_, taken_ + takenCount_, item.path) != taken_ + takenCount_ ||
           !isWanted(item)) {
         continue;
@@ -110,17 +108,17 @@ bool PlainResultWriter::addTexts() {
   const u32 most = std::min(lists_.lengths().texts, MostTaken);
   const auto textsOf = [&](u32 row) { return lists_.texts(positions - 1, row); };
   const auto any = [](const PlainHypothesis&) { return true; };
-  Cost lowest = 0;
+  PathCost lowest = 0;
   while (positions > 0 && takenCount_ < most) {
     const PlainHypothesis* last = takeBest(positions - 1, textsOf, any);
     if (!last) break;
-    const Cost score = finalScore(*last);
+    const PathCost score = finalScore(*last);
     if (takenCount_ == 1) lowest = score;
     ItemBoxHelper* text = store_.addCandidate(ctx_);
     if (!text) return false;
     text->attribute = f32(f64(isRaw_ ? score : score - lowest) / (f64(CostUnit) * positions));
     // Only their proportions count, and those of the distances do not vanish however long the text is.
-    text->score = f32(ctx_.maths->hostExp(costScale_ * (score - lowest) / CostUnit));
+    text->score = f32(ctx_.maths->hostExp(costScale_ * f64(score - lowest) / CostUnit));
     if (!addText(*last, score, *text)) return false;
   }
   if (store_.candidateCount(ctx_) > 0 && store_.items.empty() &&
@@ -132,7 +130,7 @@ bool PlainResultWriter::addTexts() {
 }
 
 /// Goes from the last label back to the first and adds each word as it is complete.
-bool PlainResultWriter::addText(const PlainHypothesis& last, Cost score, ItemBoxHelper& text) {
+bool PlainResultWriter::addText(const PlainHypothesis& last, PathCost score, ItemBoxHelper& text) {
   i32 wordEnd = last.position, lastKey = -1;
   for (const PlainHypothesis* record = &last; record;) {
     if (isWritten(record->label)) {
@@ -155,7 +153,7 @@ bool PlainResultWriter::addText(const PlainHypothesis& last, Cost score, ItemBox
   return true;
 }
 
-void PlainResultWriter::setWordCost(Cost cost, i32 positions) {
+void PlainResultWriter::setWordCost(PathCost cost, i32 positions) {
   word_.attribute = f32(f64(cost) / (f64(CostUnit) * positions));
   word_.score = f32(ctx_.maths->hostExp(-f64(cost) / CostUnit));
 }

@@ -85,12 +85,11 @@ Cost PlainDecoder::labelCost(Context& ctx, PathStep& step, LabelClass labelClass
   return recognizer_->checkSegmentLabel(ctx, asking(step, labelClass, cost)) ? cost : CostImpossible;
 }
 
-/// The score of `made` when it follows this predecessor, in the same word or as the first label of another one.
+/// What `made` costs when it follows this predecessor, in the same word or as the first label of another one.
 Cost PlainDecoder::costAfter(Context& ctx, PathStep& step, const Predecessor& before, const PlainHypothesis& made,
                              bool wordStart, Cost own) {
   const JoiningForms forms = before.context->forms;
-  Cost cost = before.last->score;
-  addCost(cost, own);
+  Cost cost = own;
   addCost(cost, wordStart ? forms.penaltyApart(made.forms) : forms.penaltyInWord(made.forms));
   if (cost >= CostImpossible) return CostImpossible;
   step.kind = wordStart ? StepKind::Space : made.label == gapLabel() ? StepKind::Gap : StepKind::Join;
@@ -170,10 +169,10 @@ void PlainDecoder::tryLabel(Context& ctx, const PathStep& segment, Label label, 
   if (own >= CostImpossible) return;
 
   const bool isGap = label == gapLabel(), isInkGap = this->isInkGap(label);
-  PlainHypothesis made = {.score = CostImpossible,
-                          .position = segment.position,
+  PlainHypothesis made = {.score = NoPath,
                           .previous = nullptr,
                           .path = nullptr,
+                          .position = segment.position,
                           .hypothesis = segment.hypothesis,
                           .label = label,
                           .labelClass = labelClass,
@@ -182,8 +181,7 @@ void PlainDecoder::tryLabel(Context& ctx, const PathStep& segment, Label label, 
                           .transparent = isGap || isInkGap || label == shadda_ || label == unreadable_,
                           .confidence = 0};
   if (segment.previousStartPosition < 0) {
-    made.score = own;
-    addCost(made.score, JoiningForms().penaltyApart(forms));
+    made.score = PathCost(own) + JoiningForms().penaltyApart(forms);
   }
   for (const Predecessor& before : predecessors_) {
     const Label last = before.last->label;
@@ -192,8 +190,9 @@ void PlainDecoder::tryLabel(Context& ctx, const PathStep& segment, Label label, 
     const bool mayJoin = !isInkGap && !this->isInkGap(last), mayStart = !isGap && label != shadda_;
     const Cost joined = mayJoin ? costAfter(ctx, step, before, made, false, own) : CostImpossible;
     const Cost started = mayStart ? costAfter(ctx, step, before, made, true, own) : CostImpossible;
-    if (std::min(joined, started) >= made.score) continue;
-    made.score = std::min(joined, started);
+    const Cost cost = std::min(joined, started);
+    if (cost >= CostImpossible || before.last->score + cost >= made.score) continue;
+    made.score = before.last->score + cost;
     made.previous = before.last;
     made.wordStart = started < joined;
   }
@@ -275,8 +274,9 @@ void PlainDecoder::extendPaths(Context& ctx, PathStep& step, const PlainHypothes
     const Predecessor before(last);
     follow(step, last, *before.context);
     PlainHypothesis next = made;
-    next.score = costAfter(ctx, step, before, made, wordStart, own);
-    if (next.isEnd()) return;
+    const Cost cost = costAfter(ctx, step, before, made, wordStart, own);
+    if (cost >= CostImpossible) return;
+    next.score = last.score + cost;
     next.previous = &last;
     next.wordStart = wordStart;
     LabelPathNode* path = last.path;

@@ -3,7 +3,7 @@
 namespace tavorine {
 
 constinit const CharacterRecognizer::Methods CharacterRecognizerBase::table = {
-    .object = {.destroy = [](Context&, Object*) {}, .getClass = nullptr},
+    .object = objectMethods<CharacterRecognizerBase>(),
 };
 
 }  // namespace tavorine

@@ -13,7 +13,7 @@ struct ResourceBase : SharedObject {
   static constexpr u32 typeId = 307;
   static constexpr u32 formatVersion = 256;
   static constexpr u32 NameSize = 56;
-  static constexpr u32 MemoryFootprintProperty = 0x00040002, ResourceNameProperty = 0x01330000,
+  static constexpr u32 MemoryFootprintProperty = tavorine::MemoryFootprintProperty, ResourceNameProperty = 0x01330000,
                        ResourceWordProperty = 0x01330001, ResourceGroupProperty = 0x0132ffff;
 
   struct Methods {

@@ -8,7 +8,8 @@
 
 namespace tavorine {
 
-constinit const LightClassRecord RecognitionPipeline::record = lightRecord<RecognitionPipeline>(LightQueryObject::record);
+constinit const LightClassRecord RecognitionPipeline::record =
+    lightRecord<RecognitionPipeline>(LightQueryObject::record);
 
 bool RecognitionPipeline::init(Context& ctx, InitCursor&) {
   ctx_ = &ctx;

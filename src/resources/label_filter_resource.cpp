@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/text_services.h"
+#include "tavorine/api.h"
 
 namespace tavorine {
 
@@ -201,6 +202,6 @@ constinit const LabelFilterResource::Statics LabelFilterResource::statics = {
 };
 constinit const LabelFilterResource::Methods LabelFilterResource::table = resourceMethods<LabelFilterResource>();
 constinit const InterfaceEntry LabelFilterResource::interfaces[] = {
-    {Persistable::interfaceId, &persistableResource<LabelFilterResource>}, {PublicTableId, nullptr}, {}};
+    {Persistable::interfaceId, &persistableResource<LabelFilterResource>}, {LabelFilterApi::interfaceId, nullptr}, {}};
 
 }  // namespace tavorine

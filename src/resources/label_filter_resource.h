@@ -21,7 +21,6 @@ class LabelFilterResource final : public ResourceBase {
  public:
   static constexpr u32 typeId = 318;
   static constexpr u32 formatVersion = 268;
-  static constexpr u32 PublicTableId = 352;  ///< the host's user edits the filter through it
   using Parameters = NoParameters;
   using Self = LabelFilterResource;
 

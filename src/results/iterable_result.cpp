@@ -1,6 +1,7 @@
 #include "results/iterable_result.h"
 
 #include "results/scored_result_iterator_623.h"
+#include "tavorine/api.h"
 
 namespace tavorine {
 
@@ -9,7 +10,7 @@ constinit const IterableResult::Statics IterableResult::statics = {
     .openResultIterator = slot<&IterableResult::openResultIterator>,
     .detachResult = slot<&IterableResult::detachResult>,
 };
-constinit const InterfaceEntry IterableResult::interfaces[] = {{ResultInterfaceId, nullptr}, {}};
+constinit const InterfaceEntry IterableResult::interfaces[] = {{ResultApi::interfaceId, nullptr}, {}};
 
 bool IterableResult::init(Context& ctx, ClassifierResource* resource) {
   owner = Used(ctx, resource);

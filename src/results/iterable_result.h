@@ -10,9 +10,6 @@ namespace tavorine {
 
 class ScoredResultIterator;
 
-/// Interfaces that results and iterators answer without a table; the host's user reaches them through public ones.
-inline constexpr u32 ResultInterfaceId = 354, ScoredIteratorInterfaceId = 355, LabelIteratorInterfaceId = 356;
-
 class IterableResult final : public SharedObject {
  public:
   static constexpr u32 typeId = 321;

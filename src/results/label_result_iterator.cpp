@@ -1,11 +1,13 @@
 #include "results/label_result_iterator.h"
 
+#include "tavorine/api.h"
+
 namespace tavorine {
 
 constinit const LabelResultIterator::Methods LabelResultIterator::table = {
     .base = {.object = objectMethods<LabelResultIterator>()}};
 constinit const InterfaceEntry LabelResultIterator::interfaces[] = {
-    {HostIteratorInterfaceId, nullptr}, {LabelIteratorInterfaceId, nullptr}, {}};
+    {HostIteratorInterfaceId, nullptr}, {LabelIteratorApi::interfaceId, nullptr}, {}};
 constinit const LabelResultIterator::Statics LabelResultIterator::statics = {
     .copyLabelItems = slot<&LabelResultIterator::copyLabelItems>,
     .chosenAlternativeScore = slot<&LabelResultIterator::chosenAlternativeScore>,

@@ -2,13 +2,14 @@
 
 #include "results/label_result_iterator.h"
 #include "results/reserved_label_text.h"
+#include "tavorine/api.h"
 
 namespace tavorine {
 
 constinit const ScoredResultIterator::Methods ScoredResultIterator::table = {
     .base = {.object = objectMethods<ScoredResultIterator>()}};
 constinit const InterfaceEntry ScoredResultIterator::interfaces[] = {
-    {HostIteratorInterfaceId, nullptr}, {ScoredIteratorInterfaceId, nullptr}, {}};
+    {HostIteratorInterfaceId, nullptr}, {ScoredIteratorApi::interfaceId, nullptr}, {}};
 constinit const ScoredResultIterator::Statics ScoredResultIterator::statics = {
     .writeCandidateLabel = slot<&ScoredResultIterator::writeCandidateLabel>,
     .firstScore = slot<&ScoredResultIterator::firstScore>,
@@ -20,9 +21,6 @@ Owned<LabelResultIterator> ScoredResultIterator::openChild(Context& ctx) {
 }
 
 bool ScoredResultIterator::writeCandidateLabel(Context& ctx, HostTextEncoding* encoding, CallerTextBuffer* buffer) {
-  if (buffer->length != 0 && !ctx.isWritable(buffer->bytes, buffer->length)) {
-    return ctx.fail(ErrorBadBuffer, buffer->bytes);
-  }
   const HostAlphabet* alphabet = this->alphabet();
   if (!alphabet) return ctx.fail(ErrorNotReady, this);
 

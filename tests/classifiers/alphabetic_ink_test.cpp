@@ -78,13 +78,7 @@ TEST_F(AlphabeticInk, ScoresInkAlikeWhereverItLies) {
     for (DrawnStroke& stroke : moved) {
       for (auto& point : stroke) point = {point.x * scale + x, point.y * scale + y};
     }
-    std::vector<Reading> found = readings(moved);
-    ASSERT_EQ(found.size(), original.size());
-    for (size_t i = 0; i < found.size(); i++) {
-      // Gaps inside a segment are measured by its height with the pen's own width, which does not grow.
-      if (scale != 1) found[i].costs = original[i].costs;
-      EXPECT_EQ(found[i], original[i]) << scale << ", " << i;
-    }
+    EXPECT_EQ(readings(moved), original) << scale;
   }
 }
 

@@ -54,10 +54,13 @@ TEST(LabelCase, FindsTheVariantsOfALetter) {
 TEST(LabelCase, LabelsWithoutTextHaveNoCase) {
   TestEngine engine;
   const host::Object object = makeAlphabet(engine, {"7", "", "?"});
+  const host::Object malformed = makeAlphabet(engine, {"\x80\u0345"});  // the accent alone has a capital
   const auto& alphabet = *object.as<HostAlphabet>();
-  for (Label label : {Label(1), Label(3), LabelNone}) {
+  const std::pair<const HostAlphabet*, Label> cases[] = {
+      {&alphabet, 1}, {&alphabet, 3}, {&alphabet, LabelNone}, {malformed.as<HostAlphabet>(), 0}};
+  for (const auto& [from, label] : cases) {
     Label out[3] = {1, 2, 3};
-    EXPECT_EQ(caseVariantOfLabelEntry(engine.ctx, &alphabet, label, 0, out), 1);
+    EXPECT_EQ(caseVariantOfLabelEntry(engine.ctx, from, label, 0, out), 1);
     for (Label variant : out) EXPECT_EQ(variant, LabelNone);
   }
   EXPECT_EQ(symbolSetHasCasedLabel(engine.ctx, alphabet), 0);

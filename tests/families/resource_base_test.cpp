@@ -107,7 +107,7 @@ TEST_F(ResourceBaseTest, ReadsTheOlderForm) {
   // Without a marker; the name is scrambled up to its last byte only.
   char name[ResourceBase::NameSize] = "short", scrambled[ResourceBase::NameSize];
   scrambleResourceName(name, scrambled, false);
-  const auto bytes = StoredBytes(PlainResource::typeId, 255).add(1u).addAll<char>(scrambled).add(2u, 3u).bytes();
+  const auto bytes = StoredBytes(PlainResource::typeId, 255).add(1u).addAll(scrambled).add(2u, 3u).bytes();
   EXPECT_EQ(bytes.size(), 16u + 68);
   host::Object loaded = engine.load(bytes);
   ASSERT_TRUE(loaded);

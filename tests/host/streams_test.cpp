@@ -215,6 +215,22 @@ TEST_F(Streams, ObjectsNestSixteenDeep) {
   EXPECT_EQ(engine.lastError(), ErrorBadFormat);
 }
 
+// Nobody can tell whether a block that comes piece by piece is as long as its header says.
+TEST_F(Streams, MemoryFollowsTheDataThatReallyCome) {
+  constexpr u32 count = 100'001;
+  Trickle source{{0xBB, 0xFE, 1, 0, 0xFF, 0xFF, 0xFF, 0xFF}};
+  for (u32 i = 0; i < count; i++) append(&i, sizeof i, &source.bytes);
+  const Owned<StreamReader> reader(ctx, in.openSource(ctx, &Trickle::read, &source));
+  ASSERT_TRUE(in.readBlockHeader(ctx, reader.get(), nullptr, nullptr));
+  FormReader form(ctx, reader.get(), 1);
+  Array<u32> numbers, missing;
+  ASSERT_TRUE(form.array(numbers, count));
+  EXPECT_EQ(numbers.capacity(), count);
+  for (u32 i = 0; i < count; i++) ASSERT_EQ(numbers[i], i);
+  EXPECT_FALSE(form.array(missing, 1'000'000'000));
+  EXPECT_LT(missing.memorySize(), 100'000u);
+}
+
 TEST_F(Streams, ResidentObjectsPointIntoTheirBytes) {
   host::Object crate = engine.adopt(stack(ctx, 1).give());
   const Bytes bytes = *engine.save(crate);
@@ -245,6 +261,9 @@ TEST_F(Streams, FilesHoldObjectsAndArchives) {
   EXPECT_FALSE(engine.saveFile(crate, folder / "crate"));
   EXPECT_FALSE(engine.loadFile(folder / "crate"));
   ASSERT_TRUE(std::filesystem::create_directory(folder));
+  engine.clearError();
+  EXPECT_FALSE(engine.loadFile(folder));
+  EXPECT_EQ(engine.lastError(), ErrorInvalidArgument);
   EXPECT_TRUE(engine.saveFile(crate, folder / "crate"));
   host::Object loaded = engine.loadFile(folder / "crate");
   ASSERT_TRUE(loaded);

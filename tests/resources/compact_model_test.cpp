@@ -110,8 +110,8 @@ TEST_F(CompactModelTest, SurvivesItsStoredForm) {
 TEST_F(CompactModelTest, ReadsOlderBodies) {
   const auto body = [&](u16 version) {
     StoredBytes bytes(ModelOwner::typeId, 1);
-    bytes.add(version, u16(3)).add(u8(3)).align(4).addAll<u32>(groupValues).addAll<i8>(groups);
-    bytes.add(u8(2)).align(4).add(11u, 30u).addAll<i8>(primary).addAll<i8>(secondary);
+    bytes.add(version, u16(3)).add(u8(3)).align(4).addAll(groupValues).addAll(groups);
+    bytes.add(u8(2)).align(4).add(11u, 30u).addAll(primary).addAll(secondary);
     if (version >= 274) bytes.fill(4 * 6, 0x7F);
     return bytes.bytes();
   };

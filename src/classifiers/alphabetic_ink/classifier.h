@@ -8,8 +8,8 @@
 //   scoring.cpp       the labels of a segment
 //   queries.cpp       what decoders ask
 //
-// A position is a stroke. Segment (p, k) has the strokes from p - k to p. Sizes are kept in 64ths of an ink unit,
-// shares and probabilities in Q15.
+// A position is a stroke. Segment (p, k) has the strokes from p - k to p. Places and sizes are kept in the 64ths of a
+// Frame, shares and probabilities in Q15.
 #pragma once
 
 #include <optional>
@@ -156,6 +156,20 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
     f32 leftward, rightward;  ///< how far the pen moved either way
   };
 
+  /// Where places are measured from, and how large a unit is. Both come from the first stroke, whose size lies between
+  /// 64 and 128 units, so that ink has the same costs wherever it lies and when it is twice or half as large.
+  struct Frame {
+    Point<f32> origin{};
+    f32 scale = 64;
+
+    Frame() = default;
+    explicit Frame(const Box& firstStroke);
+    Box place(const Box& box) const {
+      return {(box.minX - origin.x) * scale, (box.minY - origin.y) * scale, (box.maxX - origin.x) * scale,
+              (box.maxY - origin.y) * scale};
+    }
+  };
+
   struct Segment {
     f32 left, right, centre, width, height;  ///< the centre by y
     i32 likelihood;                          ///< of being one character
@@ -203,6 +217,7 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   bool relateStroke(Context&, i32 position);
   bool comparePair(Context&, i32 a, i32 b);
   StrokeExtent extentOf(i32 position, i32 span) const;
+  Box placeOf(i32 position, i32 span) const { return frame_.place(extentOf(position, span).bounds()); }
   i32 spanCountAt(i32 position) const { return std::min(position + 1, layout_.spanCount); }
   Segment& segmentAt(i32 position, i32 span) { return segments_[segmentIndex(position, span)]; }
   const Segment& segmentAt(i32 position, i32 span) const { return segments_[segmentIndex(position, span)]; }
@@ -260,6 +275,7 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   Layout layout_;
   bool isOneLine_ = false;  ///< the ink has no second line, so heights tell nothing
   i32 positionCount_ = 0;
+  Frame frame_;
   Array<Stroke> strokes_;
   StrokeBonds bonds_;  ///< only with a pair network
   Array<Segment> segments_;

@@ -132,9 +132,9 @@ std::optional<AlphabeticInkClassifier::Neighbours> AlphabeticInkClassifier::find
                       .previousLeft = previous->left,
                       .previousRight = previous->right};
   for (i32 stroke = step.previousPosition + 1; stroke < step.position - step.hypothesis; stroke++) {
-    const Box box = strokes_[u32(stroke)].extent.bounds();
-    found.previousLeft = std::min(found.previousLeft, 64 * box.minX);
-    found.previousRight = std::max(found.previousRight, 64 * box.maxX);
+    const Box box = placeOf(stroke, 0);
+    found.previousLeft = std::min(found.previousLeft, box.minX);
+    found.previousRight = std::max(found.previousRight, box.maxX);
   }
   return found;
 }
@@ -264,11 +264,7 @@ bool AlphabeticInkClassifier::addEnclosingCost(PathStep& step) const {
   if (!symbol) return refuseStep(step);
   const i32 symbolStart = step.position - step.hypothesis;
   const i32 start = std::clamp(step.previousPosition >> 1, 0, step.position);
-  const auto boxOf = [&](i32 first, i32 last) {
-    Box box = extentOf(last, last - first).bounds();
-    for (f32* side : {&box.minX, &box.minY, &box.maxX, &box.maxY}) *side *= 64;
-    return box;
-  };
+  const auto boxOf = [&](i32 first, i32 last) { return placeOf(last, last - first); };
   const Box inner = boxOf(start, std::max(start, symbolStart - 1)), outer = boxOf(symbolStart, step.position);
   if (outer.minX > inner.maxX || outer.maxX < inner.minX || outer.minY > inner.maxY || outer.maxY < inner.minY) {
     return refuseStep(step);

@@ -61,13 +61,14 @@ bool AlphabeticInkClassifier::scorePosition(Context& ctx, i32 position, i32 end)
 }
 
 void AlphabeticInkClassifier::measureSegment(i32 position, i32 span) {
-  const Box box = extentOf(position, span).bounds();
+  constexpr f32 PenWidth = 64;
+  const Box box = placeOf(position, span);
   Segment& segment = segmentAt(position, span);
-  segment.left = 64 * box.minX;
-  segment.right = 64 * box.maxX;
-  segment.centre = 32 * (box.minY + box.maxY);
-  segment.width = 64 * (box.maxX - box.minX + 1);
-  segment.height = 64 * (box.maxY - box.minY + 1);
+  segment.left = box.minX;
+  segment.right = box.maxX;
+  segment.centre = (box.minY + box.maxY) / 2;
+  segment.width = box.maxX - box.minX + PenWidth;
+  segment.height = box.maxY - box.minY + PenWidth;
 }
 
 bool AlphabeticInkClassifier::classifySegment(Context& ctx, i32 position, i32 span) {

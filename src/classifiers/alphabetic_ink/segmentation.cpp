@@ -1,5 +1,7 @@
 // One step of a run: takes further strokes, finds how surely each run of them is one character, and has the likely ones
 // scored.
+#include <cmath>
+
 #include "classifiers/alphabetic_ink/classifier.h"
 #include "classifiers/common_answers.h"
 
@@ -121,10 +123,17 @@ void AlphabeticInkClassifier::markUsableLabels(Context& ctx) {
 
 // ---- which strokes belong together ----
 
+AlphabeticInkClassifier::Frame::Frame(const Box& firstStroke) : origin{firstStroke.minX, firstStroke.minY} {
+  constexpr i32 SmallestSize = -20, UnitBits = 6;
+  const f32 size = std::max(firstStroke.maxX - firstStroke.minX, firstStroke.maxY - firstStroke.minY);
+  if (size > 0) scale = std::ldexp(scale, UnitBits - std::max(std::ilogb(size), SmallestSize));
+}
+
 void AlphabeticInkClassifier::measureStroke(Context& ctx, i32 position) {
   const std::span<const Point<f32>> points = ink_.strokes().sequence(u32(position));
   Stroke& stroke = strokes_[u32(position)];
   stroke = {.extent = StrokeExtent(points), .leftward = 0, .rightward = 0};
+  if (position == 0) frame_ = Frame(stroke.extent.bounds());
   if (!isUsable(special_[BarLeft]) || !isUsable(special_[BarRight])) return;
   for (size_t i = 1; i < points.size(); i++) {
     const f32 dx = points[i].x - points[i - 1].x, dy = points[i].y - points[i - 1].y;

@@ -12,7 +12,7 @@ bool isOneCharacter(std::span<const i32> text) {
   for (size_t i = 1; i < text.size(); ++i) {
     if (!joinsGraphemeCluster(i > 1 ? text[i - 2] : -1, text[i - 1], text[i])) return false;
   }
-  return !text.empty();
+  return !text.empty() && text[0] >= 0;  // an undecodable beginning may still take accents
 }
 
 }  // namespace
