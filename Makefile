@@ -35,9 +35,11 @@ bench: release
 	@for program in build/release/tools/*_bench; do $$program; done
 
 format:
+	@tools/setup.sh clang-format
 	@git ls-files '*.cpp' '*.h' | grep -v character_tables | xargs clang-format -i
 
 tidy: release
+	@tools/setup.sh clang-tidy
 	@git ls-files 'src/*.cpp' 'host/*.cpp' | xargs -P$(JOBS) -n4 clang-tidy --quiet -p build/release
 
 clean:

@@ -145,60 +145,57 @@ class SourceInput final : public ByteInput {
  public:
   SourceInput(SourceFunction source, void* user) : source_(source), user_(user) {
     methods = &StreamTable<SourceInput>::methods;
-    waiting_.reserve(sizeof(BlockHeader));  // enough for every look ahead
   }
 
   u64 position(Context&) const override { return position_; }
   u64 bytesLeft(Context&) const override { return limit_ == Unknown ? Unknown : limit_ - position_; }
+  bool has(Context& ctx, u64 bytes) override { return bytes <= bytesLeft(ctx) && gather(bytes) == bytes; }
   bool read(Context& ctx, void* to, u64 bytes) override {
-    if (bytes > bytesLeft(ctx)) return ctx.fail(ErrorEndOfInput);
-    return orOutOfMemory([&] {
-      auto* target = static_cast<u8*>(to);
-      const u64 got = fetch(target, bytes);
-      if (got < bytes) {
-        waiting_.assign(target, target + got);
-        return bool(ctx.fail(ErrorEndOfInput));
-      }
-      position_ += bytes;
-      return true;
-    });
+    if (!has(ctx, bytes)) return ctx.fail(ErrorEndOfInput);
+    std::memcpy(to, waiting_.data() + next_, size_t(bytes));
+    next_ += size_t(bytes);
+    position_ += bytes;
+    return true;
   }
   bool skip(Context& ctx, u64 bytes) override {
-    if (bytes > bytesLeft(ctx)) return ctx.fail(ErrorEndOfInput);
-    u8 chunk[4096];
-    for (; bytes > sizeof chunk; bytes -= sizeof chunk) {
-      if (!read(ctx, chunk, sizeof chunk)) return false;
-    }
-    return read(ctx, chunk, bytes);
+    if (!has(ctx, bytes)) return ctx.fail(ErrorEndOfInput);
+    next_ += size_t(bytes);
+    position_ += bytes;
+    return true;
   }
   u32 peek(Context& ctx, void* to, u32 bytes) override {
-    return orOutOfMemory([&] {
-      auto* target = static_cast<u8*>(to);
-      const u64 got = fetch(target, std::min<u64>(bytes, bytesLeft(ctx)));
-      waiting_.insert(waiting_.begin(), target, target + got);
-      return u32(got);
-    });
+    const u32 available = u32(gather(std::min<u64>(bytes, bytesLeft(ctx))));
+    if (available != 0) std::memcpy(to, waiting_.data() + next_, available);
+    return available;
   }
 
  private:
-  /// Takes what waits here first, and asks the source for no more than is missing.
-  u64 fetch(u8* to, u64 bytes) {
-    u64 got = std::min<u64>(waiting_.size(), bytes);
-    std::copy_n(waiting_.begin(), got, to);
-    waiting_.erase(waiting_.begin(), waiting_.begin() + ptrdiff_t(got));
-    while (got < bytes) {
-      const u32 wanted = u32(std::min<u64>(bytes - got, 1u << 30));
-      const u32 read = source_(to + got, wanted, user_);
-      if (read == 0 || read > wanted) break;
-      got += read;
-    }
-    return got;
+  /// Asks the source for what is missing of the next bytes, and for no more. Gives how many of them there are. They
+  /// come in small portions, so that memory is only taken for what the source really has.
+  u64 gather(u64 bytes) {
+    constexpr u64 portion = 1 << 16;
+    return orOutOfMemory([&]() -> u64 {
+      if (next_ == waiting_.size()) {
+        waiting_.clear();
+        next_ = 0;
+      }
+      while (waiting_.size() - next_ < bytes) {
+        const size_t before = waiting_.size();
+        const u32 wanted = u32(std::min(bytes - (before - next_), portion));
+        waiting_.resize(before + wanted);
+        const u32 read = source_(&waiting_[before], wanted, user_);
+        waiting_.resize(before + (read <= wanted ? read : 0));
+        if (waiting_.size() == before) break;
+      }
+      return std::min<u64>(waiting_.size() - next_, bytes);
+    });
   }
 
   SourceFunction source_;
   void* user_;
   u64 position_ = 0;
-  std::vector<u8> waiting_;  ///< taken from the source, but not read yet
+  std::vector<u8> waiting_;  ///< taken from the source
+  size_t next_ = 0;          ///< the first of them that is not read yet
 };
 
 // ---- an archive ----

@@ -33,6 +33,8 @@ class ByteInput : public ByteStream {
   virtual u64 position(Context&) const = 0;
   /// Up to the end of the innermost block or of the data, whichever comes first.
   virtual u64 bytesLeft(Context&) const = 0;
+  /// Whether so many bytes really follow. A function of the caller must deliver them to tell.
+  virtual bool has(Context& ctx, u64 bytes) { return bytes <= bytesLeft(ctx); }
   /// All or nothing; reports when the data end before.
   virtual bool read(Context&, void* to, u64 bytes) = 0;
   virtual bool skip(Context&, u64 bytes) = 0;

@@ -10,6 +10,14 @@
 #include "host/state.h"
 #include "host/text.h"
 
+namespace tavorine::runtime {
+
+constexpr HostCapabilities::Probe extendedFormProbe = {[](Context&) -> i32 { return 4; }};
+constinit const HostCapabilities extendedForm = {
+    .flags = 0, .words = {}, .probes = {&extendedFormProbe, nullptr, nullptr}};
+
+}  // namespace tavorine::runtime
+
 namespace tavorine::host {
 
 using runtime::engineContext;

@@ -23,7 +23,7 @@
 
 namespace tavorine::runtime {
 struct EngineState;
-extern const HostCapabilities extendedForm;
+extern const HostCapabilities extendedForm;  ///< asks for descriptors with flags
 }  // namespace tavorine::runtime
 
 namespace tavorine::host {

@@ -59,6 +59,8 @@ const ExtendedTypeDescriptor types[] = {
 
 }  // namespace
 
-std::span<const ExtendedTypeDescriptor> hostTypes() { return types; }
+std::span<const ExtendedTypeDescriptor> hostTypes() {
+  return types;
+}
 
 }  // namespace tavorine::runtime

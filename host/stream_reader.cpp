@@ -63,8 +63,9 @@ Object* Reader::readObject(Context& ctx) {
   u32 size;
   peekHeader(ctx, &tag, &version, &size);
   ObjectHeader header;
-  if (tag != NestedObjectTag || size < sizeof header || size > from.bytesLeft(ctx) - sizeof(BlockHeader) ||
-      from.objectDepth == MaximumObjectDepth) {
+  // Loaders trust that an object's block is as long as it says.
+  if (tag != NestedObjectTag || size < sizeof header || from.objectDepth == MaximumObjectDepth ||
+      !from.has(ctx, sizeof(BlockHeader) + u64(size))) {
     return ctx.fail(ErrorBadFormat);
   }
   if (!readBlockHeader(ctx, nullptr, nullptr)) return nullptr;

@@ -200,11 +200,7 @@ Object* createInnerObject(Context& ctx, Object* source, void*, uintptr_t) {
   return ctx.fail(ErrorInvalidOperation, source);
 }
 
-const HostCapabilities::Probe extendedFormProbe = {[](Context&) -> i32 { return 4; }};
-
 }  // namespace
-
-const HostCapabilities extendedForm = {.flags = 0, .words = {}, .probes = {&extendedFormProbe, nullptr, nullptr}};
 
 const TypeRuntime typeRuntime = {
     .classOf = [](Context& ctx, u32 typeId) { return typesOf(ctx).find(typeId); },

@@ -51,6 +51,5 @@ class TypeRegistry {
 
 extern const TypeRuntime typeRuntime;
 extern const ObjectQueries objectQueries;
-extern const HostCapabilities extendedForm;  ///< takes descriptors with flags
 
 }  // namespace tavorine::runtime

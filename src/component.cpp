@@ -35,8 +35,7 @@ const void* chooseDescriptorForm(Context& ctx, const ExtendedTypeDescriptor& des
 i32 registerTypes(Context& ctx, AcceptType accept, void* user) {
   i32 accepted = 0;
   for (const TypeRow& row : typeTable) {
-    const void* descriptor =
-        row.form == Extended ? chooseDescriptorForm(ctx, row.descriptor) : &row.descriptor.basic;
+    const void* descriptor = row.form == Extended ? chooseDescriptorForm(ctx, row.descriptor) : &row.descriptor.basic;
     accepted = accept(ctx, descriptor, user);
     if (!accepted) return 0;
   }

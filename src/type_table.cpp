@@ -244,7 +244,7 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, expressionPart(560, 552, 0x01000001)},
     {Extended, expressionPart(561, 563)},
     {Extended, expressionPart(562, 552, 0x01000001)},
-    {Extended, describe<Hosted<AutomatonBuilder, 574>>(KindConcrete, 3)},
+    {Extended, describe<Hosted<WordTrie, 574>>(KindConcrete, 3)},
     {Extended, familyType(563, 552)},
     {Extended, expressionPart(564, 556)},
     {Extended, describe<Hosted<RegexParser, 565>>(KindConcrete, 3)},

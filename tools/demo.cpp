@@ -1,12 +1,9 @@
 // Loads the component as a host does and lets it read: typed text first, then handwriting from a file of points.
 //
 //   demo [samples/hello.txt]...
-//
-// A file has one stroke a line: points as "x,y" with blanks between them, y growing down. Lines with # are comments.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <fstream>
 #include <stdexcept>
 
 #include "labelled_ink.h"
@@ -19,18 +16,6 @@ constexpr u32 Recognizer = 302, TypedSigns = 502;
 
 void require(bool condition, const char* what) {
   if (!condition) throw std::runtime_error(what);
-}
-
-std::vector<Stroke> readInk(const std::string& path) {
-  std::ifstream file(path);
-  require(bool(file), ("cannot read " + path).c_str());
-  std::vector<Stroke> strokes;
-  for (std::string line; std::getline(file, line);) {
-    if (line.ends_with('\r')) line.pop_back();
-    if (line.empty() || line[0] == '#') continue;
-    require(readStrokes(line, strokes), (path + ": a line is no stroke").c_str());
-  }
-  return strokes;
 }
 
 /// The ink as a few lines of text.

@@ -1,6 +1,8 @@
 #include "labelled_ink.h"
 
+#include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <fstream>
 #include <stdexcept>
 
@@ -8,10 +10,10 @@ namespace tavorine {
 
 namespace {
 
-/// Takes a number off the front of `text`.
+/// Takes a number off the front of `text`; "inf" and "nan" are none.
 bool takeNumber(std::string_view& text, f32& number) {
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
-  if (error != std::errc()) return false;
+  if (error != std::errc() || !std::isfinite(number)) return false;
   text.remove_prefix(size_t(end - text.data()));
   return true;
 }
@@ -22,26 +24,56 @@ bool take(std::string_view& text, char mark) {
   return true;
 }
 
+/// However many there are. False: none.
+bool takeBlanks(std::string_view& text) {
+  const size_t count = std::min(text.find_first_not_of(" \t"), text.size());
+  text.remove_prefix(count);
+  return count > 0;
+}
+
+/// Without the line's end, whichever it is.
+bool readLine(std::istream& file, std::string& line) {
+  if (!std::getline(file, line)) return false;
+  if (line.ends_with('\r')) line.pop_back();
+  return true;
+}
+
+std::ifstream openFile(const std::filesystem::path& path) {
+  std::ifstream file(path);
+  if (!file) throw std::runtime_error("cannot read " + path.string());
+  return file;
+}
+
 }  // namespace
 
 bool readStrokes(std::string_view text, std::vector<Stroke>& strokes) {
   do {
     Stroke& stroke = strokes.emplace_back();
+    takeBlanks(text);
     do {
       host::Point<f32> point;
       if (!takeNumber(text, point.x) || !take(text, ',') || !takeNumber(text, point.y)) return false;
       stroke.push_back(point);
-    } while (take(text, ' '));
+    } while (takeBlanks(text) && !text.empty() && text[0] != ';');
   } while (take(text, ';'));
   return text.empty();
 }
 
+std::vector<Stroke> readInk(const std::filesystem::path& path) {
+  std::ifstream file = openFile(path);
+  std::vector<Stroke> strokes;
+  for (std::string line; readLine(file, line);) {
+    if (line.find_first_not_of(" \t") == std::string::npos || line[0] == '#') continue;
+    if (!readStrokes(line, strokes)) throw std::runtime_error(path.string() + ": a line is no stroke");
+  }
+  if (strokes.empty()) throw std::runtime_error(path.string() + " has no strokes");
+  return strokes;
+}
+
 std::vector<LabelledInk> readLabelledInk(const std::filesystem::path& path) {
-  std::ifstream file(path);
-  if (!file) throw std::runtime_error("cannot read " + path.string());
+  std::ifstream file = openFile(path);
   std::vector<LabelledInk> samples;
-  for (std::string line; std::getline(file, line);) {
-    if (line.ends_with('\r')) line.pop_back();
+  for (std::string line; readLine(file, line);) {
     const size_t writer = line.find('\t') + 1, ink = line.find('\t', writer) + 1;
     LabelledInk& sample = samples.emplace_back();
     if (writer == 0 || ink == 0 || !readStrokes(std::string_view(line).substr(ink), sample.strokes)) {

@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# Installs what the build needs and the machine lacks.
+# Installs what the build needs and the machine lacks, and the packages named as arguments, whose commands have the same
+# names.
 set -eu
 cd "$(dirname "$0")/.."
 mkdir -p build
@@ -18,6 +19,7 @@ need g++-arm-linux-gnueabihf command -v arm-linux-gnueabihf-g++
 need qemu-user command -v qemu-arm
 need googletest test -f /usr/src/googletest/CMakeLists.txt
 need libbenchmark-dev test -f /usr/include/benchmark/benchmark.h
+for package in "$@"; do need "$package" command -v "$package"; done
 [ -z "$packages" ] && exit 0
 
 sudo=""

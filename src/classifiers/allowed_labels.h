@@ -10,14 +10,14 @@ class AllowedLabels {
   LabelFilterResource* filter() const { return filter_; }
   /// Null: no filter.
   void setFilter(LabelFilterResource* filter) {
-    if (filter != filter_) bits_.release();
+    if (filter != filter_) forget();
     filter_ = filter;
   }
 
   /// Asks the filter, which may have been edited, about all labels of an alphabet.
   bool update(Context&, const HostAlphabet&);
-  /// The alphabet is another one now.
-  void forget() { bits_.release(); }
+  /// The alphabet is another one now. That it has grown is noticed without this.
+  void forget() { labelCount_ = 0; }
 
   /// Only after `update`.
   bool has(Label label) const { return !filter_ || (bits_[label / 8] >> label % 8 & 1) != 0; }
@@ -27,7 +27,8 @@ class AllowedLabels {
 
  private:
   LabelFilterResource* filter_ = nullptr;
-  Array<u8> bits_;  ///< one for each label, lowest first
+  Array<u8> bits_;      ///< one for each label, lowest first
+  u32 labelCount_ = 0;  ///< that the filter was asked about
 };
 
 }  // namespace tavorine

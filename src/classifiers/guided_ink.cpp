@@ -52,7 +52,7 @@ bool GuidedInk::setGuideByKind(Context& ctx, u32 kind, f32 baseline, f32 height)
 
 /// Ink may be long: its lists grow by half, so that no point is moved again and again.
 bool GuidedInk::reserveStroke(Context& ctx, i32 pointCount) {
-  const u64 points = u64(strokes_.points.count()) + u64(std::max(pointCount, 0)), strokes = strokes_.count() + 1u;
+  const u64 points = u64(strokes_.points.count()) + u32(pointCount), strokes = strokes_.count() + 1u;
   const auto withRoom = [](u64 needed, u32 capacity) { return needed > capacity ? needed + needed / 2 : needed; };
   return groups_.reserve(ctx, u64(groups_.count()) + 1) && groupOfStroke_.reserve(ctx, strokes) &&
          reserveWideSequenceList(ctx, strokes_, withRoom(points, strokes_.points.capacity()),
@@ -60,6 +60,7 @@ bool GuidedInk::reserveStroke(Context& ctx, i32 pointCount) {
 }
 
 bool GuidedInk::addStroke(Context& ctx, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count) {
+  if (count < 1) return ctx.fail(ErrorInvalidArgument, u32(count));
   if (!reserveStroke(ctx, count) || !appendWideSequenceF32(ctx, strokes_, xs, xStride, ys, yStride, count)) {
     return false;
   }

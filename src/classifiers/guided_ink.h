@@ -28,8 +28,8 @@ class GuidedInk {
   void setGuideByGap(f32 top, f32 gap);
   bool setGuideByKind(Context&, u32 kind, f32 baseline, f32 height);
 
-  /// Strides are in bytes. A coordinate that cannot come from a tablet repeats the one before it. On failure nothing
-  /// changes.
+  /// At least one point; strides are in bytes. A coordinate that cannot come from a tablet repeats the one before it.
+  /// On failure nothing changes.
   bool addStroke(Context&, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count);
 
   /// Ends the present group and opens another one of the given kind. A group without strokes makes way for it.

@@ -28,8 +28,9 @@ class SegmentFeatures {
   /// extractor shall know.
   bool init(Context&, const FeatureResource&, u32 options, u32 pairFeatures = 0);
 
-  /// Fills all vectors from strokes that `StrokeFitter` has fitted. False: no memory.
+  /// Fills all vectors from strokes that `StrokeFitter` has fitted. False: more than `mostStrokes`, or no memory.
   bool measure(Context&, const PointSequenceList& ink);
+  i32 mostStrokes() const { return usesExtractor() ? extractor_.mostStrokes() : INT32_MAX; }
 
   /// Empty when the group is off. Networks may read it in place: what follows may be read up to their padded length.
   std::span<i16> vector(u32 group) const { return vectors_[group]; }
@@ -37,7 +38,6 @@ class SegmentFeatures {
   i16 scaleOf(u32 group) const { return group <= RasterFeatures ? extractor_.scale() : i16(OneQ10); }
 
   bool usesExtractor() const { return has(TrajectoryFeatures) || has(RasterFeatures); }
-  bool usesClassifier() const { return bool(classifier_); }
   const InkFeatureExtractor& extractor() const { return extractor_; }
 
  private:

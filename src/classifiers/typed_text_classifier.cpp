@@ -15,6 +15,9 @@ constexpr i32 UsualStepSize = 20;
 /// The keys of a result have no room for more.
 constexpr u32 MostSegments = 1 << 19;
 
+/// Less than to read on over a separator, or the text would lose it.
+constexpr Cost WeakBreak = CostCap / 2;
+
 constexpr Cost Never = CostImpossible;
 /// What it costs to begin a word where no separator stands, by the categories of the label before and after.
 constexpr Cost unpartedWords[6][6] = {
@@ -52,8 +55,9 @@ bool TypedTextClassifier::resetClassifierInput(Context& ctx, i32 keep) {
   forgetText(ctx, keep);
   allowed_.forget();
   // A result that is still held, of this recognizer or another with the same resource, needs the labels.
-  const bool isShared = punctuation_ && punctuation_->uses > 1;
-  return !punctuation_ || isShared || punctuation_->reinitialisePunctuation(ctx);
+  if (!punctuation_ || punctuation_->uses > 1) return true;
+  apostrophe_ = quote_ = LabelNone;
+  return punctuation_->reinitialisePunctuation(ctx);
 }
 
 bool TypedTextClassifier::addTypedText(Context& ctx, const void* text, u32 length) {
@@ -94,7 +98,6 @@ bool TypedTextClassifier::addCharacter(Context& ctx, const TextCursor& character
 Label TypedTextClassifier::labelOrNew(Context& ctx, const TextCursor& symbol) {
   const Label known = resource_->labelSet->labelOfText(ctx, symbol);
   if (known != LabelNone || !punctuation_) return known;
-  allowed_.forget();
   punctuation_->clearPunctuationModel(ctx);
   return punctuation_->labelSet->addSymbol(ctx, symbol);
 }
@@ -228,10 +231,12 @@ bool TypedTextClassifier::isParted(i32 position, StepKind kind) const {
   return found.length > 0 && (isOutermost || found.kind <= kind);
 }
 
-/// Where a word begins.
+/// Where a word begins. Separators of a weaker kind do not quite part words, but better than none.
 bool TypedTextClassifier::addBoundaryCost(Context&, PathStep* step) {
   if (step->row >= std::size(unpartedWords) || step->column >= std::size(unpartedWords)) return refuseStep(*step);
-  return chargeStep(*step, isParted(step->position, step->kind) ? 0 : unpartedWords[step->row][step->column]);
+  if (isParted(step->position, step->kind)) return chargeStep(*step, 0);
+  const Cost cost = unpartedWords[step->row][step->column];
+  return chargeStep(*step, breakBefore(step->position).length > 0 ? std::min(cost, WeakBreak) : cost);
 }
 
 /// Within a word. One that goes on over a separator is possible, but two words are the better reading.
@@ -273,7 +278,7 @@ Label TypedTextClassifier::getRankedLabel(Context&, i32 position, i32, u32 rank)
 void TypedTextClassifier::getInputRange(Context&, i32 firstKey, i32 lastKey, u8, CallerItemBuffer* out) {
   if (out->items && out->count > 0) {
     const auto placeOf = [this](i32 position) -> SourcePosition {
-      if (position < 0 || position >= segmentCount()) return {};
+      if (position < 0 || position >= positionCount_) return {};
       const Segment& segment = segments_[u32(position)];
       return {0, clampTo<u16>(segment.piece), clampTo<u16>(segment.ordinal)};
     };

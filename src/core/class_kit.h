@@ -28,7 +28,6 @@
 // called. A class with a component class as its parent calls the parent's `init` first.
 #pragma once
 
-#include <cstring>
 #include <new>
 #include <type_traits>
 
@@ -145,13 +144,27 @@ void destroyHostPart(Context& ctx, Object* object) {
   }
 }
 
+/// Gives an object the values that its class names. What the host wrote into the storage stays: the constructor would
+/// be free to forget it.
+template <class T>
+T* constructIn(Object* storage) {
+  const HostPart<T> hostPart = *static_cast<const HostPart<T>*>(storage);
+  T* object = new (static_cast<void*>(storage)) T();
+  static_cast<HostPart<T>&>(*object) = hostPart;
+  return object;
+}
+
+/// Lets the members go. The host's part outlives them.
+template <class T>
+void destruct(T& object) {
+  const HostPart<T> hostPart = object;
+  object.~T();
+  new (static_cast<void*>(&object)) HostPart<T>(hostPart);
+}
+
 template <class T, class... Arguments>
 bool construct(Context& ctx, Object* storage, Arguments&&... arguments) {
-  // The constructor would be free to forget what the host wrote into the storage.
-  HostPart<T> hostPart;
-  std::memcpy(&hostPart, storage, sizeof hostPart);
-  T* object = new (static_cast<void*>(storage)) T();
-  std::memcpy(static_cast<void*>(object), &hostPart, sizeof hostPart);
+  T* object = constructIn<T>(storage);
   if constexpr (hasHostPart<T>) {
     const auto* table = static_cast<const InitialiserTable*>(ctx.types->initTableOf(ctx, HostPart<T>::typeId));
     if (!table->byDefault(ctx, object)) {
@@ -160,7 +173,7 @@ bool construct(Context& ctx, Object* storage, Arguments&&... arguments) {
     }
   }
   if (object->init(ctx, std::forward<Arguments>(arguments)...)) return true;
-  object->~T();
+  destruct(*object);
   destroyHostPart<T>(ctx, storage);
   return false;
 }
@@ -169,11 +182,7 @@ template <class T>
 void destroyObject(Context& ctx, Object* storage) {
   T* object = static_cast<T*>(storage);
   if constexpr (requires { object->destroy(ctx); }) object->destroy(ctx);
-  // The host's part outlives the rest and must not be touched by the destructor.
-  HostPart<T> hostPart;
-  std::memcpy(&hostPart, object, sizeof hostPart);
-  object->~T();
-  std::memcpy(static_cast<void*>(storage), &hostPart, sizeof hostPart);
+  destruct(*object);
   destroyHostPart<T>(ctx, storage);
 }
 
@@ -182,11 +191,8 @@ void destroyObject(Context& ctx, Object* storage) {
 /// Gives an object the values it was constructed with, as before its `init`. What it held is let go.
 template <class T>
 void renew(T& object) {
-  kit::HostPart<T> hostPart;
-  std::memcpy(&hostPart, &object, sizeof hostPart);
-  object.~T();
-  new (static_cast<void*>(&object)) T();
-  std::memcpy(static_cast<void*>(&object), &hostPart, sizeof hostPart);
+  kit::destruct(object);
+  kit::constructIn<T>(&object);
 }
 
 /// Slots 0 and 1 of a class's method table.

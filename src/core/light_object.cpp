@@ -2,15 +2,18 @@
 
 namespace tavorine {
 
-constinit const LightClassRecord LightObject::record = {sizeof(LightObject), nullptr,
-                                              &initLightObject,    &finiLightObject,
-                                              &lightObjectExtraSize, nullptr};
-constinit const LightClassRecord LightQueryObject::record = {sizeof(LightQueryObject), &LightObject::record, nullptr, nullptr,
-                                                   nullptr, nullptr};
+constinit const LightClassRecord LightObject::record = {
+    sizeof(LightObject), nullptr, &initLightObject, &finiLightObject, &lightObjectExtraSize, nullptr};
+constinit const LightClassRecord LightQueryObject::record = {
+    sizeof(LightQueryObject), &LightObject::record, nullptr, nullptr, nullptr, nullptr};
 
-i32 initLightObject(Context&, LightObject*, InitCursor*) { return 1; }
+i32 initLightObject(Context&, LightObject*, InitCursor*) {
+  return 1;
+}
 void finiLightObject(Context&, LightObject*) {}
-u32 lightObjectExtraSize(Context&, const LightObject*) { return 0; }
+u32 lightObjectExtraSize(Context&, const LightObject*) {
+  return 0;
+}
 
 bool lightObjectInitV(Context& ctx, LightObject* storage, const LightClassRecord& record, InitCursor* cursor) {
   storage->lightClass = &record;

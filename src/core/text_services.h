@@ -27,7 +27,7 @@ void freeCodePointBuffer(Context& ctx, Buffer& buffer) {
 template <class Buffer>
 class OwnedBuffer : public Buffer {
  public:
-  explicit OwnedBuffer(Context& ctx) : Buffer{}, ctx_(ctx) {}
+  explicit OwnedBuffer(Context& ctx) : Buffer(), ctx_(ctx) {}
   OwnedBuffer(const OwnedBuffer&) = delete;
   OwnedBuffer& operator=(const OwnedBuffer&) = delete;
   ~OwnedBuffer() { freeCodePointBuffer<Buffer>(ctx_, *this); }

@@ -8,6 +8,9 @@ namespace tavorine {
 
 namespace {
 
+/// At a position; the number that is asked for comes from a stream.
+constexpr u32 MostHypotheses = 255;
+
 constexpr WeightedTask plainTask = {
     .weight = [](Context&, Object*) { return 100.0f; },
     .begin = [](Context&, Object*, TaskRunner*) { return 1; },
@@ -75,7 +78,7 @@ bool PlainDecoder::decode(Context& ctx, TaskRunner* runner, i32 limit) {
   singleGaps_ = resource->modelSettingB1(ctx);
   const Basis basis = {.alphabet = resource->labelSet.get(),
                        .labelCount = resource->labelSet->labelCount(ctx),
-                       .listLength = resource->listLength(ctx),
+                       .listLength = std::clamp(u32{resource->listLength(ctx)}, 1u, MostHypotheses),
                        .slotCount = classes_ ? classes_->slotCount : 1};
   if (basis != basis_) positionCount_ = 0;
   if (positionCount_ == 0 && !startSearch(ctx, basis)) return false;

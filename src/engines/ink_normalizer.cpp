@@ -62,11 +62,14 @@ bool estimateInkSkew(Context& ctx, const WideSequenceList& ink, i32 first, i32 e
     if (!anyPoint && !stroke.empty()) anyPoint = &stroke.front();
     if (!findTurningPoints(ctx, stroke, withStrokeEnds, found)) return false;
   }
-  if (found.count() == 0) {
-    const Point<f32> point = anyPoint ? *anyPoint : Point<f32>{};
-    if (!found.bottoms.append(ctx, point) || !found.tops.append(ctx, point)) return false;
+  if (found.count() == 0 && anyPoint && (!found.bottoms.append(ctx, *anyPoint) || !found.tops.append(ctx, *anyPoint))) {
+    return false;
   }
   count = found.count();
+  if (count == 0) {
+    slope = 0;
+    return true;
+  }
 
   const f64 n = count;
   f64 meanX = 0, meanY = 0, variance = 0.000001;

@@ -23,7 +23,8 @@ struct InkNormalizer {
 void presetNormalizer(u32 presetFlags, InkNormalizer&);
 
 /// Fits strokes [first, end). Each line is given by its y at x = 0, all have the slope dy / dx. `count` becomes the
-/// number of turning points; with `withStrokeEnds` the ends of strokes are such points too. False: no memory.
+/// number of turning points; with `withStrokeEnds` the ends of strokes are such points too. Without any point the ink
+/// counts as level, and the lines stay. False: no memory.
 bool estimateInkSkew(Context&, const WideSequenceList& ink, i32 first, i32 end, const InkNormalizer&, f64& slope,
                      f64 (&lines)[4], u32& count, bool withStrokeEnds);
 

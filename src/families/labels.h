@@ -96,6 +96,13 @@ enum class SearchGroupKind : u32 {
 enum class LabelCategory : u32 { Plain, Opening, Closing, Joiner, Separator, AltQuote, Gap };
 /// What a classifier resource stands for.
 enum class ClassifierKind : u32 { Segments = 309, Ink = 310, Mixed = 311 };
+inline constexpr u32 ClassifierKindCount = 3;
+/// Where a kind's values stand among those of all. Callers may also give that place itself; what lies beyond is no
+/// kind.
+constexpr u32 placeOfKind(ClassifierKind kind) {
+  const u32 beforeMixed = u32(ClassifierKind::Mixed) - u32(kind);
+  return beforeMixed < ClassifierKindCount ? beforeMixed : u32(kind);
+}
 enum class ClassifierIndex : i32 {
   TypedText = -1,
   AlphabeticMixed,

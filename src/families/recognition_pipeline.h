@@ -43,7 +43,8 @@ class RecognitionPipeline : public LightQueryObject {
 
   /// Runs recognizer and decoder in turn until the input is used up. Null: no progress is reported.
   bool runPipeline(Context&, Progress callback, void* user);
-  void resetPipelineInput(Context&, i32 keep);
+  /// False: the recognizer may still hold input, and must be reset again before it gets any more.
+  bool resetPipelineInput(Context&, i32 keep);
   /// The result of the last run, built on first request for a kind. It stays the pipeline's.
   IterableResult* getPipelineResult(Context&, u8 kind);
   /// Must come before anything that the result reads from is changed, run or released: a result that somebody else

@@ -20,15 +20,16 @@ bool initPool(Context& ctx, Part<HostItemPool>& pool, size_t itemBytes) {
 
 bool LabelPathTrie::reset(Context& ctx, u32 labelCount) {
   release();
-  const u32 keyCount = labelCount + VirtualLabels + ReservedCount;
-  pageShift_ = std::min(SmallestPageShift + u32(std::bit_width(keyCount >> 8)), LargestPageShift);
-  const u32 pageCount = (keyCount + pageSize() - 1) >> pageShift_;
+  keyCount_ = labelCount + VirtualLabels + ReservedCount;
+  pageShift_ = std::min(SmallestPageShift + u32(std::bit_width(keyCount_ >> 8)), LargestPageShift);
+  const u32 pageCount = (keyCount_ + pageSize() - 1) >> pageShift_;
   return initPool(ctx, tablePool_, pageCount * sizeof(LabelPathNode*)) &&
          initPool(ctx, pagePool_, pageSize() * sizeof(LabelPathNode));
 }
 
 void LabelPathTrie::release() {
   roots_ = nullptr;
+  keyCount_ = 0;
   outOfMemory = false;
   tablePool_.reset();
   pagePool_.reset();

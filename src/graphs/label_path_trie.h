@@ -20,9 +20,10 @@ class LabelPathTrie {
   /// Forgets all paths and frees their memory.
   void release();
 
-  /// The path `node` + label; a null node stands for the empty path. Null: no memory.
+  /// The path `node` + label; a null node stands for the empty path. Null: no memory, or no such label.
   LabelPathNode* cacheCellForLabel(Context& ctx, LabelPathNode* node, Label label) {
     const u32 key = label >= FirstReservedLabel ? label - FirstReservedLabel : label + ReservedCount;
+    if (key >= keyCount_) return nullptr;
     LabelPathNode**& pages = node ? node->children : roots_;
     if (pages) {
       if (LabelPathNode* page = pages[key >> pageShift_]) return page + (key & (pageSize() - 1));
@@ -30,7 +31,7 @@ class LabelPathTrie {
     return addPage(ctx, node, pages, key);
   }
 
-  /// Set when a path was refused. A search clears it first and looks at it once per position, not after every path.
+  /// Set when there was no memory. A search clears it first and looks at it once per position, not after every path.
   bool outOfMemory = false;
 
  private:
@@ -40,6 +41,7 @@ class LabelPathTrie {
   LabelPathNode* addPage(Context&, LabelPathNode* node, LabelPathNode**& pages, u32 key);
 
   LabelPathNode** roots_ = nullptr;
+  u32 keyCount_ = 0;
   u32 pageShift_ = 0;
   Part<HostItemPool> tablePool_, pagePool_;
 };

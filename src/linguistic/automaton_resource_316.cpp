@@ -35,9 +35,9 @@ u32 AutomatonResource316::classOf(u32 state) const {
 }
 
 CostTable* AutomatonResource316::createCostTable(Context& ctx, ClassifierKind kind) {
-  const u32 index = u32(ClassifierKind::Mixed) - u32(kind);
-  if (index >= 3) return ctx.fail(ErrorInvalidArgument, u32(kind));
-  const auto& values = costs_[index];
+  const u32 place = placeOfKind(kind);
+  if (place >= ClassifierKindCount) return ctx.fail(ErrorInvalidArgument, u32(kind));
+  const auto& values = costs_[place];
   void* table = ctx.environment->allocate(ctx, sizeof(Cost), values.count());
   if (!table) return nullptr;
   std::transform(values.begin(), values.end(), static_cast<Cost*>(table),

@@ -55,18 +55,19 @@ class LinguisticResource : public LabeledResource {
   template <class Form>
   bool storedBase(Form& form);
 
-  // ---- streams of members from before the alphabet was stored ----
-
-  /// Some of them have the fields at their end, each announced by a flag. What comes first in the stream tells.
-  static bool isFlaggedForm(FormReader&);
-  bool readFlaggedFields(FormReader&);
-  bool readPlainFields(FormReader&);
-  /// Reads them before or after `readContents(FormReader&)`, which reads what is the member's own.
+  /// Reads a stream of a member from before the alphabet was stored. `readContents(FormReader&)` reads what is the
+  /// member's own.
   template <class ReadContents>
   bool readOldForm(FormReader& form, ReadContents readContents);
 
  private:
   static constexpr u32 FirstVersionWithAlphabet = 768;
+
+  // Some old streams have the fields above at their end, each announced by a flag. What comes first in the stream
+  // tells.
+  static bool isFlaggedForm(FormReader&);
+  bool readFlaggedFields(FormReader&);
+  bool readPlainFields(FormReader&);
 
   template <class Form>
   bool storedSettings(Form& form);

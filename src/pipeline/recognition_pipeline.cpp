@@ -51,13 +51,12 @@ void RecognitionPipeline::letResultGo(Context& ctx) {
   ctx.uses->releaseUse(ctx, old);
 }
 
-void RecognitionPipeline::resetPipelineInput(Context& ctx, i32 keep) {
+bool RecognitionPipeline::resetPipelineInput(Context& ctx, i32 keep) {
   letResultGo(ctx);
-  if (recognizer) {
-    const auto* input = interfaceOf<InkInput<f32>>(ctx, recognizer, InkInputFull);
-    if (input && input->resetInput) input->resetInput(ctx, recognizer, keep);
-  }
+  const auto* input = recognizer ? interfaceOf<InkInput<f32>>(ctx, recognizer, InkInputFull) : nullptr;
+  const bool isEmpty = !input || !input->resetInput || input->resetInput(ctx, recognizer, keep) != 0;
   if (consumer) consumer->reset(ctx, keep);
+  return isEmpty;
 }
 
 namespace {

@@ -26,6 +26,7 @@ bool RecognizerWithParts::findPartProperty(Context& ctx, u32 id, const PropertyR
 }
 
 bool RecognizerWithParts::resetRecognizerInput(Context& ctx, i32 keep) {
+  // When this fails the host, who resets every recognizer before it delivers input to it, tries again.
   pipeline_->resetPipelineInput(ctx, keep);
   return true;
 }

@@ -55,7 +55,7 @@ void ResourceListOwner::detachFromParts(Context& ctx, ResourceBase* resource) {
 
 void ResourceListOwner::dropResource(Context& ctx, ResourceBase* resource) {
   detachFromParts(ctx, resource);
-  if (resources_->holds(ctx, resource)) resources_->remove(ctx, resource);
+  if (resources_->holds(ctx, resource) && !resources_->remove(ctx, resource)) ctx.environment->clearError(ctx);
 }
 
 // ---- what the host adds ----

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "engines/features/feature_stage_a.h"
 #include "resources/level_defaults.h"
 
 namespace tavorine {
@@ -89,7 +88,7 @@ bool ClassifierResource514::storedForm(Form& form) {
   if (!(version < 517 || form.number(modelVersion)) || !compactModel.storedForm(form, labels, modelVersion) ||
       !(version < 515 || (form.number(scaleMode) && form.number(hasScale) && (hasScale == 0 || form.number(scale)) &&
                           storedGroups(form))) ||
-      !(version < 276 || storedExamples(form, FeatureStageA::FeatureCount)) ||
+      !(version < 276 || storedAttachment(form)) ||
       !(version < 512 || storedCalibration(form, calibration, networksA))) {
     return false;
   }
@@ -189,11 +188,11 @@ constinit const ClassifierResource514::Methods ClassifierResource514::table = []
   methods.auxiliaryObject = [](Context&, Self* self) -> WeightBlob* {
     return static_cast<ClassifierResource514*>(self)->maskedNetwork.get();
   };
-  methods.keyedTable = [](Context&, Self* self) {
-    return static_cast<ClassifierResource514*>(self)->attachedObject.get();
+  methods.keyedTable = [](Context& ctx, Self* self) {
+    return static_cast<ClassifierResource514*>(self)->examples(ctx);
   };
   methods.setKeyedTable = [](Context& ctx, Self* self, KeyedObjectTable* table) {
-    static_cast<ClassifierResource514*>(self)->attachedObject = Used<KeyedObjectTable>(ctx, table);
+    static_cast<ClassifierResource514*>(self)->attachedObject = Used<SharedObject>(ctx, table);
   };
   return methods;
 }();

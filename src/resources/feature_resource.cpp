@@ -46,6 +46,11 @@ FeatureClassifierSettings FeatureResource::featureClassifierSettings(u32 usedFla
           .variant = classifierOption};
 }
 
+KeyedObjectTable* FeatureResource::examples(Context& ctx) const {
+  SharedObject* object = attachedObject.get();
+  return ctx.isInstanceOf(object, KeyedObjectTable::typeId) ? static_cast<KeyedObjectTable*>(object) : nullptr;
+}
+
 u32 FeatureResource::networkCount(std::span<const Owned<WeightBlob>> networks) {
   return u32(std::ranges::count_if(networks, [](const Owned<WeightBlob>& network) { return bool(network); }));
 }

@@ -29,14 +29,15 @@ struct FeatureResource : ClassifierResource {
   i16 classifierLimitA = 0, classifierLimitB = 0;                        ///< columns and rows of the shape grid
   i8 classifierOption = 1;
 
-  u16 outputCount = 0;  ///< class c of the networks is label c
-  /// Examples, for classifiers that compare ink with them.
-  Used<KeyedObjectTable> attachedObject;
+  u16 outputCount = 0;                ///< class c of the networks is label c
+  Used<SharedObject> attachedObject;  ///< usually examples, see `examples`
 
   /// The flags to use are what the recognizer's options leave of `featureFlags` and `classifierFlags`. `pairFeatures`
   /// are the features of stroke pairs.
   bool initExtractor(Context&, InkFeatureExtractor&, u32 usedFlags, u32 pairFeatures) const;
   FeatureClassifierSettings featureClassifierSettings(u32 usedFlags) const;
+  /// Vectors for a classifier to compare ink with; null when something else is attached.
+  KeyedObjectTable* examples(Context&) const;
 
  protected:
   bool hasGroup(u32 group) const;
@@ -48,14 +49,11 @@ struct FeatureResource : ClassifierResource {
     }
     return true;
   }
-  /// The classifier's feature stage takes vectors of one length only.
   template <class Form>
-  bool storedExamples(Form& form, u32 vectorLength) {
-    u8 hasExamples = bool(attachedObject);
-    if (!form.number(hasExamples)) return false;
-    if (hasExamples == 0) return true;
-    return form.align(4) && form.object(attachedObject, KeyedObjectTable::typeId) &&
-           (attachedObject->vectorLength == vectorLength || form.ctx.fail(ErrorBadFormat, attachedObject.get()));
+  bool storedAttachment(Form& form) {
+    u8 hasObject = bool(attachedObject);
+    return form.number(hasObject) &&
+           (hasObject == 0 || (form.align(4) && form.object(attachedObject, SharedObject::typeId)));
   }
   /// One cell for each label and each network that there is.
   template <class Form, class Matrix>

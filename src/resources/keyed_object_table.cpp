@@ -128,6 +128,7 @@ bool KeyedObjectTable::storedForm(Form& form) {
     alphabet_.reset();
   }
   if constexpr (std::is_same_v<Form, FormSizer>) {
+    if (!alphabet_) return ctx.fail(ErrorNotReady, this);
     if (!convertAlphabet(ctx, HostAlphabet::compactId)) return false;
   } else if constexpr (!Form::reading) {
     // The host asks for the size first.

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/text_services.h"
+#include "resources/punctuation_resource.h"
 #include "tavorine/api.h"
 
 namespace tavorine {
@@ -30,6 +31,8 @@ bool LabelFilterResource::acceptsLabelSet(Context& ctx, const HostAlphabet* alph
 }
 
 bool LabelFilterResource::acceptsClassifierResource(Context& ctx, const ClassifierResource* resource) const {
+  // The alphabet of typed text has whatever was typed last, and grows.
+  if (ctx.isInstanceOf(resource, PunctuationResource::typeId)) return true;
   return acceptsLabelSet(ctx, resource ? resource->labelSet.get() : nullptr);
 }
 

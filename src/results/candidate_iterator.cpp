@@ -5,18 +5,7 @@
 
 namespace tavorine {
 
-constinit const CandidateIterator::Methods CandidateIterator::table = {
-    .base = {.object = objectMethods<CandidateIterator>(),
-             .isAtEnd = slot<&CandidateIterator::isAtEnd>,
-             .next = slot<&CandidateIterator::next>},
-    .openChild = slot<&CandidateIterator::openChild>,
-    .labels = slot<&CandidateIterator::labels>,
-    .scores = slot<&CandidateIterator::scores>,
-    .attribute = nullptr,
-    .flags = slot<&CandidateIterator::flags>,
-    .flagValue = slot<&CandidateIterator::flagValue>,
-    .extra = nullptr,
-};
+constinit const CandidateIterator::Methods CandidateIterator::table = scoredIteratorMethods<CandidateIterator>();
 
 bool CandidateIterator::init(Context& ctx, Object* source) {
   if (!ResultIterator::init(ctx, source)) return false;

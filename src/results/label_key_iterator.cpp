@@ -5,17 +5,7 @@
 
 namespace tavorine {
 
-constinit const LabelKeyIterator::Methods LabelKeyIterator::table = {
-    .base = {.object = objectMethods<LabelKeyIterator>(),
-             .isAtEnd = slot<&LabelKeyIterator::isAtEnd>,
-             .next = slot<&LabelKeyIterator::next>},
-    .chosenRank = slot<&LabelKeyIterator::chosenRank>,
-    .openAlternatives = slot<&LabelKeyIterator::openAlternatives>,
-    .copyItems = slot<&LabelKeyIterator::copyItems>,
-    .inkRange = slot<&LabelKeyIterator::inkRange>,
-    .hasScore = slot<&LabelKeyIterator::hasScore>,
-    .score = slot<&LabelKeyIterator::score>,
-};
+constinit const LabelKeyIterator::Methods LabelKeyIterator::table = labelIteratorMethods<LabelKeyIterator>();
 
 bool LabelKeyIterator::init(Context& ctx, Object* source) {
   if (!ResultIterator::init(ctx, source)) return false;

@@ -52,4 +52,16 @@ class LabelResultIterator : public ResultIterator {
 };
 static_assert(offsetof(LabelResultIterator::Methods, score) == 9 * sizeof(void*));
 
+/// The table of a class that has these operations.
+template <class T>
+constexpr LabelResultIterator::Methods labelIteratorMethods() {
+  return {.base = {.object = objectMethods<T>(), .isAtEnd = slot<&T::isAtEnd>, .next = slot<&T::next>},
+          .chosenRank = slot<&T::chosenRank>,
+          .openAlternatives = slot<&T::openAlternatives>,
+          .copyItems = slot<&T::copyItems>,
+          .inkRange = slot<&T::inkRange>,
+          .hasScore = slot<&T::hasScore>,
+          .score = slot<&T::score>};
+}
+
 }  // namespace tavorine

@@ -5,17 +5,8 @@
 
 namespace tavorine {
 
-constinit const LabelResultIterator625::Methods LabelResultIterator625::table = {
-    .base = {.object = objectMethods<LabelResultIterator625>(),
-             .isAtEnd = slot<&LabelResultIterator625::isAtEnd>,
-             .next = slot<&LabelResultIterator625::next>},
-    .chosenRank = slot<&LabelResultIterator625::chosenRank>,
-    .openAlternatives = slot<&LabelResultIterator625::openAlternatives>,
-    .copyItems = slot<&LabelResultIterator625::copyItems>,
-    .inkRange = slot<&LabelResultIterator625::inkRange>,
-    .hasScore = slot<&LabelResultIterator625::hasScore>,
-    .score = slot<&LabelResultIterator625::score>,
-};
+constinit const LabelResultIterator625::Methods LabelResultIterator625::table =
+    labelIteratorMethods<LabelResultIterator625>();
 
 bool LabelResultIterator625::init(Context& ctx, Object* source) {
   if (!ResultIterator::init(ctx, source)) return false;

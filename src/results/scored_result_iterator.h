@@ -53,4 +53,20 @@ class ScoredResultIterator : public ResultIterator {
 };
 static_assert(offsetof(ScoredResultIterator::Methods, extra) == 10 * sizeof(void*));
 
+/// The table of a class that has these operations. An extra is for the class to add.
+template <class T>
+constexpr ScoredResultIterator::Methods scoredIteratorMethods() {
+  ScoredResultIterator::Methods methods = {
+      .base = {.object = objectMethods<T>(), .isAtEnd = slot<&T::isAtEnd>, .next = slot<&T::next>},
+      .openChild = slot<&T::openChild>,
+      .labels = slot<&T::labels>,
+      .scores = slot<&T::scores>,
+      .attribute = nullptr,
+      .flags = slot<&T::flags>,
+      .flagValue = slot<&T::flagValue>,
+      .extra = nullptr};
+  if constexpr (requires { &T::attribute; }) methods.attribute = slot<&T::attribute>;
+  return methods;
+}
+
 }  // namespace tavorine

@@ -6,18 +6,11 @@
 
 namespace tavorine {
 
-constinit const ScoredResultIterator622::Methods ScoredResultIterator622::table = {
-    .base = {.object = objectMethods<ScoredResultIterator622>(),
-             .isAtEnd = slot<&ScoredResultIterator622::isAtEnd>,
-             .next = slot<&ScoredResultIterator622::next>},
-    .openChild = slot<&ScoredResultIterator622::openChild>,
-    .labels = slot<&WordRowIterator::labels>,
-    .scores = slot<&ScoredResultIterator622::scores>,
-    .attribute = slot<&ScoredResultIterator622::attribute>,
-    .flags = slot<&WordRowIterator::flags>,
-    .flagValue = slot<&WordRowIterator::flagValue>,
-    .extra = slot<&ScoredResultIterator622::extra>,
-};
+constinit const ScoredResultIterator622::Methods ScoredResultIterator622::table = [] {
+  Methods methods = scoredIteratorMethods<ScoredResultIterator622>();
+  methods.extra = slot<&ScoredResultIterator622::extra>;
+  return methods;
+}();
 
 bool ScoredResultIterator622::init(Context& ctx, Object* source) {
   if (!ResultIterator::init(ctx, source)) return false;

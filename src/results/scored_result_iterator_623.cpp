@@ -4,18 +4,8 @@
 
 namespace tavorine {
 
-constinit const ScoredResultIterator623::Methods ScoredResultIterator623::table = {
-    .base = {.object = objectMethods<ScoredResultIterator623>(),
-             .isAtEnd = slot<&ScoredResultIterator623::isAtEnd>,
-             .next = slot<&ScoredResultIterator623::next>},
-    .openChild = slot<&ScoredResultIterator623::openChild>,
-    .labels = slot<&WordRowIterator::labels>,
-    .scores = slot<&ScoredResultIterator623::scores>,
-    .attribute = slot<&ScoredResultIterator623::attribute>,
-    .flags = slot<&WordRowIterator::flags>,
-    .flagValue = slot<&WordRowIterator::flagValue>,
-    .extra = nullptr,
-};
+constinit const ScoredResultIterator623::Methods ScoredResultIterator623::table =
+    scoredIteratorMethods<ScoredResultIterator623>();
 
 bool ScoredResultIterator623::init(Context& ctx, Object* source) {
   if (!ResultIterator::init(ctx, source)) return false;

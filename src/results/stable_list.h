@@ -9,7 +9,7 @@ template <class T>
 class StableList {
  public:
   StableList() = default;
-  StableList(StableList&&) = default;
+  StableList(StableList&&) noexcept = default;
   ~StableList() { clear(); }
 
   u32 count() const { return elements_.count(); }

@@ -66,6 +66,16 @@ TEST_F(AlphabeticInkSteps, TakesUpInkStepByStep) {
   EXPECT_TRUE(classifier.resetClassifierInput(ctx, 0) && positionCount() == 0 && step() == 1);
 }
 
+TEST_F(AlphabeticInkSteps, GivesUpSegmentsWithTooManyStrokes) {
+  reader.pipeline->steppingSetting[1] = 30;
+  for (u32 i = 0; i < 20; i++) write({{f32(i) * 10, 0, f32(i) * 10 + 40, 90}});
+  prepare();
+  EXPECT_EQ(step(), 1);
+  const i32 most = resource.featureSizeA / 2;
+  EXPECT_NE(classifier.getRankedLabel(ctx, 19, most - 1, 0), LabelNone);
+  EXPECT_EQ(classifier.getRankedLabel(ctx, 19, most, 0), LabelNone) << "the features have no place for more";
+}
+
 TEST_F(AlphabeticInkSteps, RefusesWhatItCannotUse) {
   EXPECT_FALSE(classifier.attachClassifierResource(ctx, nullptr) && classifier.prepareRecognition(ctx));
   EXPECT_EQ(engine.lastError(), ErrorNotReady);
@@ -74,6 +84,14 @@ TEST_F(AlphabeticInkSteps, RefusesWhatItCannotUse) {
   EXPECT_TRUE(classifier.attachClassifierResource(ctx, &resource) && !classifier.prepareRecognition(ctx));
   classifier.setRecognizerFlags(ctx, NoClassifierGroupA);
   EXPECT_TRUE(classifier.prepareRecognition(ctx)) << "does not need it";
+
+  const auto [tag, inputs, hidden, units, members, outputs] = resource.networksA[0]->shape();
+  const WeightMatrixSet::Parameters old = {u16(tag - 4), 0, 10, inputs, hidden, units, members, outputs};
+  resource.networksA[0] = create<WeightMatrixSet>(ctx, old);
+  classifier.setRecognizerFlags(ctx, NoClassifierGroupA | NoClassifierGroupB);
+  EXPECT_TRUE(!classifier.prepareRecognition(ctx) && engine.lastError() == ErrorNotReady);
+  classifier.setRecognizerFlags(ctx, NoClassifierGroupA | NoStrokeFeatures);
+  EXPECT_TRUE(classifier.prepareRecognition(ctx)) << "only pictures have changed since";
 }
 
 // ---- labels ----
@@ -110,6 +128,13 @@ TEST_F(AlphabeticInkSteps, ReadsOnlyUsableLabels) {
   EXPECT_FALSE(classifier.isLabelAllowed(ctx, count + 1)) << "the alphabet has no apostrophe";
   EXPECT_TRUE(rules.markMatching(ctx, {0xFFFF, 'o'}));
   EXPECT_EQ(best(), o) << "the filter was edited";
+
+  host::Object another = engine.create(LabelFilterResource::typeId);
+  auto& fewer = *another.as<LabelFilterResource>();
+  EXPECT_TRUE(fewer.markMatching(ctx, {0xFFFF, 'x'}) && fewer.unmarkAll(ctx) && fewer.markMatching(ctx, {0xFFFF, 'x'}));
+  EXPECT_TRUE(classifier.setLabelFilter(ctx, &fewer) && reader.write(drawnText("o")) && step() == 1);
+  EXPECT_EQ(classifier.getRankedLabel(ctx, 1, 0, 0), x) << "without another preparation";
+  classifier.setLabelFilter(ctx, nullptr);
 }
 
 TEST_F(AlphabeticInkSteps, ComparesASingleCharacterWithItsGuide) {
@@ -126,6 +151,7 @@ TEST_F(AlphabeticInkSteps, ComparesASingleCharacterWithItsGuide) {
   EXPECT_EQ(costOn(300, 100) - plain, 0);
   // Twice as high as the line, and its centre half a line too high.
   EXPECT_EQ(costOn(300, 50) - plain, (3 * 64 + 32) * 128);
+  EXPECT_EQ(costOn(300, -50) - plain, 0) << "no line is that high";
 }
 
 struct AlphabeticInkLabels : AlphabeticInkSteps {
@@ -259,6 +285,7 @@ TEST_F(AlphabeticInkSteps, ComparesHeightsAndPlaces) {
   // high and 16 too low.
   EXPECT_EQ(reader.contextCost({.position = 2}), 128 * (21 + 38 + 10 + 19));
   EXPECT_EQ(reader.contextCost({.position = 3, .previousShape = 1}), 128 * 2 * 76);
+  EXPECT_EQ(reader.contextCost({.position = 3, .previousShape = -1}), 0) << "such as after an enclosing symbol";
 }
 
 TEST_F(AlphabeticInkSteps, WeighsWhatASymbolEncloses) {

@@ -126,7 +126,7 @@ TEST_F(AlphabeticInk, ScoresInkAlikeOnEveryProcessor) {
       }
     }
   }
-  EXPECT_EQ(checksum, 10735115661178570932u);
+  EXPECT_EQ(checksum, 11835903260531475870u);
 }
 
 // ---- strange ink, much ink ----
@@ -145,7 +145,10 @@ TEST_F(AlphabeticInk, SurvivesStrangeStrokes) {
       InkReader reader(engine, model);
       reader.classifier->setRecognizerFlags(ctx, flags);
       if (isGuided) reader.classifier->setGuideByKind(ctx, 1, NaN, 0, 0);
-      for (const DrawnStroke& stroke : strange) EXPECT_TRUE(reader.write(stroke) && reader.run());
+      for (const DrawnStroke& stroke : strange) {
+        EXPECT_EQ(reader.write(stroke), !stroke.empty());
+        EXPECT_TRUE(reader.run());
+      }
       reader.text();
       EXPECT_TRUE(reader.write(drawnText("ox")) && reader.run());
       const std::string text = reader.text();

@@ -47,6 +47,13 @@ TEST_F(GuidedInkTest, CutsInkIntoGroups) {
   EXPECT_EQ(kinds(), Kinds{});
 }
 
+TEST_F(GuidedInkTest, RefusesStrokesWithoutPoints) {
+  for (const i32 count : {0, -1}) {
+    EXPECT_FALSE(ink.addStroke(ctx, nullptr, 8, nullptr, 8, count));
+    EXPECT_TRUE(engine.lastError() == ErrorInvalidArgument && ink.strokeCount() == 0 && ink.groups().empty());
+  }
+}
+
 TEST_F(GuidedInkTest, GuidesGroupsThatAreNotWrittenIn) {
   ink.setGuideByGap(100, 40);
   EXPECT_TRUE(write() && close(1));

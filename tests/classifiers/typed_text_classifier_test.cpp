@@ -126,7 +126,7 @@ TEST_F(TypedTextClassifierTest, TellsWhatPartsWords) {
   EXPECT_EQ(wordCost(1, 0, 1), CostCap);
   EXPECT_EQ(wordCost(1, 3, 0), 0) << "after a hyphen";
   EXPECT_EQ(wordCost(2, 0, 0), 0);
-  EXPECT_EQ(wordCost(4, 0, 0), no) << "a no-break space is no space";
+  EXPECT_LT(wordCost(4, 0, 0), CostCap) << "a no-break space is better kept than read over";
   EXPECT_EQ(wordCost(2, 0, 6), no) << "no such category";
   EXPECT_EQ(wordCost(2, 0xFFFFFFFF, 0), no);
 }
@@ -161,7 +161,9 @@ TEST_F(TypedTextClassifierTest, IsReadOnlyAsItself) {
   EXPECT_EQ(labelCost(1, apostrophe), CostImpossible);
   EXPECT_EQ(labelCost(1, Label(count + 1)), CostImpossible);
   EXPECT_EQ(labelCost(0, labelOf("a")), 0);
-  ASSERT_TRUE(type("xyz 0123456789"));
+  // Another one adds to the symbols of the same resource.
+  const Owned<TypedTextClassifier> other = create<TypedTextClassifier>(ctx);
+  ASSERT_TRUE(other->attachClassifierResource(ctx, punctuation) && other->addTypedText(ctx, "xyz 0123456789", 14));
   EXPECT_TRUE(classifier->isLabelAllowed(ctx, labelOf("9"))) << "the filter is asked about new labels";
 
   EXPECT_TRUE(classifier->attachClassifierResource(ctx, nullptr));
@@ -210,6 +212,8 @@ TEST_F(TypedTextClassifierTest, NamesItsInput) {
   EXPECT_EQ(whole.start, (SourcePosition{})) << "there is none";
 
   ASSERT_TRUE(type("a b") && type(" ") && type("cd"));
+  classifier->getFullInputRange(ctx, &buffer);
+  EXPECT_EQ(whole.start, (SourcePosition{})) << "nothing is read yet";
   step();
   classifier->getFullInputRange(ctx, &buffer);
   EXPECT_EQ(whole.start, (SourcePosition{0, 0, 1}));

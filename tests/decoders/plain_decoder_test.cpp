@@ -345,6 +345,13 @@ TEST_F(PlainDecoderTest, GoesOnWhereItStopped) {
   ASSERT_TRUE(decoder->run(ctx) && build());
   EXPECT_EQ(texts(), whole);
 
+  for (u16 strangeLength : {0, 0xFFFF}) {
+    resource.as<ScriptedResource>()->keptHypotheses = strangeLength;
+    decoder->reset(ctx, 1);
+    ASSERT_TRUE(decoder->run(ctx) && build());
+    EXPECT_EQ(texts()[0], whole[0]);
+  }
+
   for (i32 keep : {1, 0}) {
     decoder->reset(ctx, keep);
     ASSERT_TRUE(build());

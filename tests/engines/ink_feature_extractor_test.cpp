@@ -26,6 +26,14 @@ struct Extractor {
   InkFeatureExtractor extractor;
 };
 
+/// Ends before the first stroke that the path has no room for.
+Strokes readable(Strokes strokes) {
+  i32 count = 0;
+  const auto isTooMany = [&](const auto& stroke) { return !stroke.empty() && ++count > PointCount / 2; };
+  strokes.erase(std::ranges::find_if(strokes, isTooMany), strokes.end());
+  return strokes;
+}
+
 std::vector<i16> part(const std::vector<i16>& features, size_t from, size_t count) {
   return {features.begin() + i64(from), features.begin() + i64(from + count)};
 }
@@ -156,10 +164,17 @@ TEST(InkFeatureExtractor, SharesPointsBetweenStrokesAndGaps) {
   };
   EXPECT_EQ(gapPoints({{{0, 0}, {100, 0}}, {{100, 0}, {100, 100}}}), 1) << "the pen came down where it left";
   EXPECT_GT(gapPoints({{{0, 0}, {100, 0}}, {{0, 100}, {100, 100}}}), 5);
-  // As many strokes as there are points: those without a place are left out.
+  // 15 strokes and the gaps between them take 29 points.
   Strokes row;
-  for (i16 i = 0; i < 30; i++) row.push_back({{i16(i * 10), 0}});
-  EXPECT_EQ(extract(row), extract({row.begin(), row.begin() + 15}));
+  for (i16 i = 0; i < 15; i++) row.push_back({{i16(i * 10), 0}});
+  EXPECT_GE(gapPoints(row), 14);
+  row.push_back({{150, 0}});
+  const PointSequenceList tooMany = inkOf(engine.ctx, row);
+  const auto canReadFrom = [&](i32 first) {
+    i16 out[7 * PointCount];
+    return extract.extractor.extractFeatures(engine.ctx, out, &tooMany, first, 16, 0, 0, nullptr, nullptr);
+  };
+  EXPECT_TRUE(!canReadFrom(0) && canReadFrom(1));
 }
 
 TEST(InkFeatureExtractor, DoesNotCareWhereInkLiesOrHowLargeItIs) {
@@ -169,6 +184,7 @@ TEST(InkFeatureExtractor, DoesNotCareWhereInkLiesOrHowLargeItIs) {
   for (int round = 0; round < 50; round++) {
     Strokes strokes = moved(scribble(random, 63), 1, 63, 63);
     strokes.insert(strokes.begin(), {{0, 0}, {127, 127}});
+    strokes = readable(strokes);
     const auto features = extract(strokes, 90, 50);
     EXPECT_EQ(extract(moved(strokes, 1, -30000, 12345), 12345 + 90, 50), features);
     for (const i32 scale : {2, 8, 128})
@@ -228,7 +244,7 @@ TEST(InkFeatureExtractor, TakesAnyInkAndGivesTheSameOnEveryProcessor) {
     for (const i32 extent : {1, 3, 40, 500, 32767}) {
       for (int round = 0; round < 40; round++) {
         const i16 baseline = i16(random()), height = i16(random());
-        checksum = mixed(checksum, extract(scribble(random, extent), baseline, height));
+        checksum = mixed(checksum, extract(readable(scribble(random, extent)), baseline, height));
       }
     }
   }

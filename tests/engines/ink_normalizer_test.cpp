@@ -63,8 +63,9 @@ TEST(InkNormalizer, FindsTheLinesOfWritingAndLevelsThem) {
 TEST(InkNormalizer, TakesInkWithoutTurningPoints) {
   TestEngine engine;
   WideSequenceList ink;
-  EXPECT_EQ(fit(engine.ctx, ink, 5).count, 2u);
   ASSERT_TRUE(openWideSequence(engine.ctx, ink));
+  const Fit none = fit(engine.ctx, ink, 5);
+  EXPECT_TRUE(none.count == 0 && none.slope == 0) << "a stroke without points";
   for (const f32 x : {0, 100}) ASSERT_TRUE(appendWidePointF32(engine.ctx, ink, x, 40));
   const Fit found = fit(engine.ctx, ink, 0);
   EXPECT_EQ(found.count, 2u);

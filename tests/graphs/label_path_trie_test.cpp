@@ -35,6 +35,10 @@ TEST(LabelPathTrie, KeepsEachPathOnce) {
       ASSERT_EQ(labelsOf(node), path);
       ASSERT_EQ(known.try_emplace(path, node).first->second, node);
     }
+    if (labelCount + 3 >= FirstReservedLabel) continue;
+    EXPECT_EQ(trie.cacheCellForLabel(engine.ctx, nullptr, Label(labelCount + 3)), nullptr) << "no such label";
+    EXPECT_EQ(trie.cacheCellForLabel(engine.ctx, nullptr, FirstReservedLabel - 1), nullptr);
+    EXPECT_FALSE(trie.outOfMemory);
   }
   trie.release();
 }

@@ -101,6 +101,22 @@ using ShortIntListener = Listener<i16, InkInputFullI16, false>;
 using BriefListener = Listener<f32, InkInputShort, true>;
 using BriefShortListener = Listener<i16, InkInputShortI16, true>;
 
+/// Takes whole numbers only, of either width.
+class IntegerListener final : public SharedObject {
+ public:
+  static constexpr u32 typeId = 0x8002;
+  bool init(Context&) { return true; }
+  template <class T>
+  bool stroke(Context&, const void*, i32, const void*, i32, i32) {
+    return note(sizeof(T) == 4 ? "wide" : "narrow");
+  }
+  static const InterfaceEntry interfaces[];
+};
+template <class T>
+constexpr InkInput<T> integerTable = {.addStroke = slot<&IntegerListener::stroke<T>>};
+constinit const InterfaceEntry IntegerListener::interfaces[] = {
+    {InkInputFullI32, &integerTable<i32>}, {InkInputFullI16, &integerTable<i16>}, {}};
+
 /// Does with its root what a recognizer does in a run, and no more.
 class ScriptedRecognizer final : public HostRecognizerRoot {
  public:
@@ -142,7 +158,8 @@ struct Delivery : testing::Test {
                     describe<IntListener>(KindConcrete, 4),
                     describe<ShortIntListener>(KindConcrete, 4),
                     describe<BriefListener>(KindConcrete, 4),
-                    describe<BriefShortListener>(KindConcrete, 4)};
+                    describe<BriefShortListener>(KindConcrete, 4),
+                    describe<IntegerListener>(KindConcrete, 4)};
   host::Object recognizer = engine.create(ScriptedRecognizer::typeId);
   host::Object listener = engine.create(FloatListener::typeId);
 
@@ -251,6 +268,10 @@ TEST_F(Delivery, CoordinatesTakeTheTypeOfTheTarget) {
     workWith(target);
     EXPECT_EQ(run(), std::string("reset,1 mode,0 ") + strokes);
   }
+  host::Object integers = engine.create(IntegerListener::typeId);
+  workWith(integers);
+  EXPECT_EQ(run(), "wide wide narrow ");
+
   // A short table leaves out what it has no room for, but a text that nobody can read is a failure.
   host::Object brief = engine.create(BriefListener::typeId);
   workWith(brief);

@@ -229,6 +229,16 @@ TEST_F(Streams, MemoryFollowsTheDataThatReallyCome) {
   for (u32 i = 0; i < count; i++) ASSERT_EQ(numbers[i], i);
   EXPECT_FALSE(form.array(missing, 1'000'000'000));
   EXPECT_LT(missing.memorySize(), 100'000u);
+
+  // An object is only made when all of its block is there.
+  host::Object crate = engine.adopt(stack(ctx, 1).give());
+  Trickle cut{*engine.save(crate)};
+  cut.bytes.pop_back();
+  const Owned<StreamReader> fromCut(ctx, in.openSource(ctx, &Trickle::read, &cut));
+  const u64 allocations = engine.allocationCount();
+  EXPECT_FALSE(in.readObject(ctx, fromCut.get()));
+  EXPECT_EQ(engine.lastError(), ErrorBadFormat);
+  EXPECT_EQ(engine.allocationCount(), allocations);
 }
 
 TEST_F(Streams, ResidentObjectsPointIntoTheirBytes) {

@@ -1,5 +1,8 @@
 // Typed text through the built library: a recognizer reads it back letter by letter, and a text recognizer says whether
 // it can be read at all.
+#include <algorithm>
+#include <random>
+
 #include "library_fixture.h"
 
 namespace tavorine {
@@ -20,8 +23,8 @@ class TypedTextTest : public LibraryTest {
     const std::vector<host::Candidate> candidates = engine.candidates(recognizer);
     return candidates.empty() ? "-" : candidates.front().text;
   }
-  host::Object resultOf(const host::Object& recognizer) {
-    return {user, api<ResultProviderApi>().getRecognitionResult(user, recognizer.handle())};
+  host::Object resultOf(const host::Object& recognizer, u32 kind = 0) {
+    return {user, api<ResultProviderApi>().getRecognitionResultOfKind(user, recognizer.handle(), kind)};
   }
 
   /// The best of the alternatives and in brackets its parts: words, and letters within them.
@@ -105,6 +108,104 @@ TEST_F(TypedTextTest, isRefusedByAFilterWithoutOneOfItsLetters) {
               filters.labelFilterTextOpC(user, filter.handle(), "h", 1) && engine.addResource(recognizer, filter));
   EXPECT_EQ(canRead(recognizer, "hh"), 1);
   EXPECT_EQ(canRead(recognizer, "he"), 0);
+}
+
+/// What comes back of typed characters: blanks at the ends are dropped, and of a run of them only the strongest kind
+/// stays.
+std::string readingOf(const std::vector<std::string>& typed) {
+  constexpr std::string_view blanks[] = {"\n", " ", "\u00A0"};
+  size_t strongest = std::size(blanks);
+  std::string text, gap;
+  for (const std::string& character : typed) {
+    const size_t kind = size_t(std::ranges::find(blanks, character) - blanks);
+    if (kind == std::size(blanks)) {
+      text += (text.empty() ? "" : gap) + character;
+      gap.clear();
+      strongest = kind;
+    } else if (kind <= strongest) {
+      if (kind < strongest) gap.clear();
+      gap += character;
+      strongest = kind;
+    }
+  }
+  return text;
+}
+
+/// Two recognizers share their symbols, and their user does whatever comes to mind, at times without memory. A run
+/// reads all that was typed, and a result that somebody holds never changes.
+TEST_F(TypedTextTest, keepsItsPromisesInAnyOrder) {
+  const std::string characters[] = {"a", "z", "\u00E9", "\u0915\u094D\u0937", ".", "-", "'", "\n", " ", "\u00A0"};
+  host::Object filter = engine.create(318);
+  ASSERT_TRUE(api<LabelFilterApi>().labelFilterTextOpD(user, filter.handle(), "z", 1));
+  struct Reader {
+    host::Object recognizer;
+    std::vector<std::string> typed;
+    bool hasSigns = false, hasFilter = false;
+  };
+  for (u32 seed = 0; seed < 100; seed++) {
+    std::mt19937 random(seed);
+    host::Object signs = engine.create(502);
+    Reader readers[] = {{engine.create(302), {}}, {engine.create(302), {}}};
+    std::vector<std::pair<host::Object, std::string>> held;
+    for (u32 step = 0; step < 100 && !HasFailure(); step++) {
+      SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
+      auto& [recognizer, typed, hasSigns, hasFilter] = readers[random() % 2];
+      const bool lacksMemory = random() % 4 == 0;
+      const auto addOrRemove = [&, &recognizer = recognizer](host::Object& resource, bool& isThere) {
+        const bool done =
+            isThere ? engine.removeResource(recognizer, resource) : engine.addResource(recognizer, resource);
+        ASSERT_TRUE(done || lacksMemory) << std::hex << engine.lastError();
+        isThere ^= done;
+      };
+      if (lacksMemory) {
+        held.clear();  // they may lose their texts
+        engine.failAllocation(1 + random() % 50);
+      }
+      switch (random() % 10) {
+        case 0:
+        case 1:
+        case 2:
+          typed.push_back(characters[random() % std::size(characters)]);
+          if (!engine.input(recognizer).text(typed.back())) typed.pop_back();
+          break;
+        case 3:
+        case 4: {
+          const bool hasRead = engine.run(recognizer);
+          engine.failAllocation(0);
+          ASSERT_TRUE(hasRead == hasSigns || (lacksMemory && !hasRead)) << std::hex << engine.lastError();
+          if (!hasRead) break;
+          const std::string text = hasFilter && std::ranges::count(typed, "z") ? "" : readingOf(typed);
+          const std::string all = spellResult(resultOf(recognizer, 1));
+          ASSERT_TRUE(all.starts_with(text.empty() ? "?" : text + "[")) << all << " for " << text;
+          held.emplace_back(resultOf(recognizer), all);  // into this one nobody has looked yet
+          break;
+        }
+        case 5:
+          engine.run(recognizer, [](i32, i32) { return false; });
+          break;
+        case 6:
+          if (engine.clearInput(recognizer, random() % 2 == 0)) typed.clear();
+          break;
+        case 7:
+          addOrRemove(signs, hasSigns);
+          break;
+        case 8:
+          addOrRemove(filter, hasFilter);
+          break;
+        case 9:
+          engine.set(recognizer, 0x012d0001 + random() % 3, u32(1 + random() % 20));
+          break;
+      }
+      engine.failAllocation(0);
+      if (held.empty() || random() % 2) continue;
+      const auto any = held.begin() + random() % held.size();
+      ASSERT_EQ(spellResult(any->first), any->second);
+      held.erase(any);
+    }
+    signs.close();
+    for (Reader& reader : readers) reader.recognizer.close();
+    for (const auto& [result, expected] : held) ASSERT_EQ(spellResult(result), expected) << "seed " << seed;
+  }
 }
 
 TEST_F(TypedTextTest, failsCleanlyWithoutMemory) {

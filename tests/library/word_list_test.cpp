@@ -1,4 +1,6 @@
 // Lexicons and grammars as a user of the host makes them: filled, compiled, stored, loaded and listed.
+#include <algorithm>
+#include <random>
 #include <set>
 
 #include "library_fixture.h"
@@ -30,24 +32,42 @@ class WordListTest : public LibraryTest {
   const GrammarBuilderApi& grammars = api<GrammarBuilderApi>();
 };
 
-TEST_F(WordListTest, holdsManyWordsOnceEach) {
-  constexpr u32 count = 200'000;
-  host::Object lexicon = engine.create(315);
-  std::set<std::string> expected;
-  for (u64 seed = 1; expected.size() < count; seed = seed * 6364136223846793005 + 1442695040888963407) {
-    std::string word = "w";
-    for (u64 left = seed >> 42; left != 0; left /= 16) word += char('a' + left % 16);
-    ASSERT_TRUE(add(lexicon, word));
-    expected.insert(word);
+TEST_F(WordListTest, holdsManyWordsInEachForm) {
+  // Stems of many lengths with all endings, so that no level of the tree is too wide for pages.
+  constexpr const char* endings[] = {"x", "xs", "xed", "xer", "xers", "xing", "xings", "xly", "xable", "xably"};
+  std::minstd_rand random;
+  std::set<std::string> stems;
+  while (stems.size() < 20'000) {
+    std::string stem(4 + random() % 9, ' ');
+    for (char& letter : stem) letter = char('a' + random() % 8);
+    stems.insert(stem);
   }
+  std::vector<std::string> expected;
+  for (const std::string& stem : stems) {
+    for (const char* ending : endings) expected.push_back(stem + ending);
+  }
+  // Some first, then all, after it was opened again.
+  host::Object lexicon = engine.create(315);
+  const size_t before = engine.liveBytes();
+  for (size_t i = 0; i < expected.size(); i += 10) ASSERT_TRUE(add(lexicon, expected[i]));
+  ASSERT_TRUE(engine.compile(lexicon) && engine.reopen(lexicon));
+  for (const std::string& word : expected) ASSERT_TRUE(add(lexicon, word));
   ASSERT_TRUE(engine.compile(lexicon));
+  EXPECT_LT(engine.liveBytes() - before, 10 * expected.size());
+
+  constexpr u32 packed = 4, inPages = packed | 4096 << 3;
   const auto stored = engine.save(lexicon);
   ASSERT_TRUE(stored);
-  host::Object loaded = engine.load(*stored);
-  const std::vector<std::string> words = wordsOf(loaded);
-  EXPECT_EQ(words.size(), count);
-  EXPECT_TRUE((std::set(words.begin(), words.end()) == expected));
-  EXPECT_EQ(wordsOf(lexicon), words);
+  for (const u32 option : {packed, inPages}) {
+    const auto form = engine.save(lexicon, option);
+    ASSERT_TRUE(form);
+    host::Object copied = engine.load(*form), resident = engine.loadResident(*form);
+    EXPECT_TRUE(engine.save(copied) == stored && engine.save(resident) == stored);
+  }
+  std::vector<std::string> words = wordsOf(engine.load(*stored));
+  std::ranges::sort(words);
+  std::ranges::sort(expected);
+  EXPECT_TRUE(words == expected);
 }
 
 TEST_F(WordListTest, takesWordsInEveryEncoding) {

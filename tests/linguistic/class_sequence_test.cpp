@@ -81,6 +81,7 @@ TEST_F(ClassSequenceTest, IsStored) {
       EXPECT_EQ(words(loaded, 3), expected);
       EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::WeightProperty), 0.5f);
       EXPECT_TRUE(engine.save(loaded));
+      sweepDamagedForm(engine, stored(version, isFlagged).bytes(), use);
     }
   }
 }

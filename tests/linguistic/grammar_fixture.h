@@ -61,6 +61,12 @@ class GrammarTest : public testing::Test {
     return object ? words(*object.as<LabeledResource>(), length) : std::set<std::string>{"not compiled"};
   }
 
+  /// Over all that was given: forms are the same on every processor.
+  void addToChecksum(const std::vector<u8>& stored) {
+    for (u8 byte : stored) checksum_ = (checksum_ ^ byte) * 0x100000001B3;
+  }
+  u64 checksum_ = 0;
+
   TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
                     familyOf(312, 307),
                     familyOf(635, 312),

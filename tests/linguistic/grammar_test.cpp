@@ -1,7 +1,7 @@
 // How grammars are written, compiled, priced and stored.
 #include "linguistic/grammar_fixture.h"
 #include "linguistic/lexicon/lexicon_resource.h"
-#include "support/stored_bytes.h"
+#include "linguistic/old_streams.h"
 #include "support/stored_form_sweep.h"
 
 namespace tavorine {
@@ -99,9 +99,10 @@ TEST_F(RegexGrammarTest, ExtendsDefinitions) {
   // Whoever referred to x before keeps what it was then.
   ASSERT_TRUE(define(grammar, "x", "a") && define(grammar, "y", "{x}") && define(grammar, "x", "{x}b"));
   ASSERT_TRUE(define(grammar, "x", "{x}|{x}c"));
-  // A list that grows word by word neither nests nor keeps a word twice.
+  // A list that grows word by word, each with a weight, neither nests nor keeps a word twice.
   for (int i = 0; i < 3000; i++) {
-    ASSERT_TRUE(define(grammar, "z", i == 0 ? "000" : "{z}|" + std::to_string(i % 900 + 100))) << i;
+    const std::string pattern = i == 0 ? "000" : "{z}|" + std::to_string(i % 900 + 100);
+    ASSERT_TRUE(define(grammar, "z", pattern, f32(i % 3) / 2)) << i;
   }
   ASSERT_TRUE(defineMain(grammar, "{x}{y}|{z}") && engine.compile(object));
   Words accepted = words(object);
@@ -158,8 +159,9 @@ TEST_F(RegexGrammarTest, CompilesOnce) {
 
 TEST_F(RegexGrammarTest, PricesFirstSymbols) {
   Context& ctx = engine.ctx;
-  ASSERT_TRUE(define(grammar, "good", "a?bc", 1) && define(grammar, "bad", "d", -0.5f));
-  ASSERT_TRUE(defineMain(grammar, "{good}|{bad}|e") && engine.compile(object));
+  // What a definition is extended by has a weight of its own.
+  ASSERT_TRUE(define(grammar, "x", "d", -0.5f) && define(grammar, "x", "{x}|a?bc", 1) && define(grammar, "x", "{x}|e"));
+  ASSERT_TRUE(defineMain(grammar, "{x}") && engine.compile(object));
   const auto costs = [&](ClassifierKind kind) {
     CostTable* table = grammar.createCostTable(ctx, kind);
     std::map<std::string, Cost> found;
@@ -270,8 +272,6 @@ TEST_F(RegexGrammarTest, LetsGoOfWhatItHadWhenLoadedAgain) {
 /// Streams of earlier versions, with the letters a and b and the words "ab" and "b".
 class OldGrammarTest : public RegexGrammarTest {
  protected:
-  static void addBase(StoredBytes& bytes) { bytes.fill(60).add(0xFFFFFFFFu, 1u, 2u); }
-  static void addSettings(StoredBytes& bytes) { bytes.add(0x8000u, u8(1), 0.5f); }
   /// The start leads to a and b, and a to b.
   static void addAutomaton(StoredBytes& bytes, u32 version) {
     if (version >= 264) {
@@ -296,12 +296,7 @@ class OldGrammarTest : public RegexGrammarTest {
     EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::WeightProperty), 0.5f);
     EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::UnitScaleAProperty), 0.5f);
     EXPECT_EQ(engine.get<u32>(loaded, LinguisticResource::MatchModeProperty), 0u);
-    // A damaged one is refused or can be walked through.
-    for (size_t at = 16; at < bytes.bytes().size(); at++) {
-      std::vector<u8> damaged = bytes.bytes();
-      damaged[at] ^= 0x81;
-      if (const host::Object survivor = engine.load(damaged)) words(survivor, 3);
-    }
+    sweepDamagedForm(engine, bytes.bytes(), [&](host::Object& survivor) { words(survivor, 3); });
   }
 };
 
@@ -309,8 +304,7 @@ TEST_F(OldGrammarTest, ReadsOlderStreams) {
   for (const u16 version : {512, 266, 264, 263, 261, 259}) {
     SCOPED_TRACE(version);
     StoredBytes bytes(RegexResource::typeId, version);
-    addBase(bytes);
-    addSettings(bytes);
+    addOldBase(bytes);
     if (version >= 260 && version <= 265) bytes.add(1.0f);
     addAutomaton(bytes, version);
     expectWords(bytes);
@@ -319,7 +313,7 @@ TEST_F(OldGrammarTest, ReadsOlderStreams) {
   StoredBytes flagged(RegexResource::typeId, 263);
   flagged.add(std::bit_cast<f32>(0x3F8000A0));
   addAutomaton(flagged, 263);
-  flagged.align(4).add(4u + 8 + 16, 0x8000u, u8(1)).align(4).add(0.5f);
+  addFlaggedBase(flagged);
   expectWords(flagged);
 }
 

@@ -51,7 +51,7 @@ class LexiconFormsTest : public LexiconTest {
         const auto stored = engine.save(made, option);
         ASSERT_EQ(stored.has_value(), fitsInPages || option <= Packed);
         if (!stored) continue;
-        for (u8 byte : *stored) checksum_ = (checksum_ ^ byte) * 0x100000001B3;
+        addToChecksum(*stored);
         host::Object loaded = resident ? engine.loadResident(*stored) : engine.load(*stored);
         if (resident && option == NodeByNode) {
           EXPECT_FALSE(loaded);
@@ -69,8 +69,6 @@ class LexiconFormsTest : public LexiconTest {
       }
     }
   }
-
-  u64 checksum_ = 0;  ///< of all that was stored
 };
 
 TEST_F(LexiconFormsTest, GiveBackTheWords) {
@@ -81,6 +79,33 @@ TEST_F(LexiconFormsTest, GiveBackTheWords) {
     expectWordsInEachForm(randomWords(500, ideographs(count), 3), randomWords(100, ideographs(count), 4), false);
   }
   EXPECT_EQ(checksum_, 5119956505277717864u) << "every processor stores the same";
+}
+
+TEST_F(LexiconFormsTest, HoldNodesOfVeryManyChildren) {
+  Letters words = ideographs(0x8000);
+  for (std::string& word : words) word = "-" + word;
+  host::Object made = compiledLexicon(words);
+  EXPECT_TRUE(listed(engine.load(*engine.save(made))) == Words(words.begin(), words.end()));
+}
+
+TEST_F(LexiconTest, AcceptsWhatAGrammarOfItsWordsAccepts) {
+  // Each letter is escaped, so that it means itself.
+  const Letters letters = {"a", "b", "*", "]", "\u00E9", "e\u0301"};
+  Letters escaped;
+  for (const std::string& letter : letters) escaped.push_back("\\" + letter);
+  for (u32 count = 1; count <= 100; count++) {
+    const host::Object lexicon = compiledLexicon(randomWords(count, letters, count));
+    std::string choice;
+    for (const std::string& word : randomWords(count, escaped, count)) choice += (choice.empty() ? "" : "|") + word;
+    host::Object around = engine.create(RegexResource::typeId);
+    auto& grammar = *around.as<RegexResource>();
+    const TextRef name = utf8Text(engine.ctx, "lexicon");
+    ASSERT_TRUE(grammar.regexDefineFromResource(engine.ctx, name, lexicon.as<LabeledResource>(), 0) &&
+                defineMain(grammar, "{lexicon}") && engine.compile(around));
+    const Words expected = words(lexicon);
+    ASSERT_EQ(words(compiled(choice)), expected) << choice;
+    ASSERT_EQ(words(around), expected) << choice;
+  }
 }
 
 TEST_F(LexiconTest, TakesWordsUntilItIsCompiled) {
@@ -180,21 +205,25 @@ StoredBytes oldLexicon(u16 version, bool packed, u8 firstFlags = 0) {
 }
 
 TEST_F(LexiconTest, ReadsOlderStreams) {
-  const auto expectWords = [&](const StoredBytes& bytes) {
-    const host::Object loaded = engine.load(bytes.bytes());
+  const auto expectWords = [&](const StoredBytes& stored, bool resident) {
+    SCOPED_TRACE(resident ? "resident" : "copied");
+    const std::vector<u8> bytes = stored.bytes();
+    const host::Object loaded = resident ? engine.loadResident(bytes) : engine.load(bytes);
     ASSERT_TRUE(loaded) << std::hex << engine.lastError();
     EXPECT_EQ(listed(loaded), (Words{"a", "ab", "b"}));
     EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::WeightProperty), 0.5f);
     EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::UnitScaleAProperty), 0.5f);
     EXPECT_EQ(engine.get<u32>(loaded, LinguisticResource::MatchModeProperty), 0u);
+    sweepDamagedForm(
+        engine, bytes, [&](host::Object& survivor) { words(survivor); }, resident);
   };
   for (const bool packed : {false, true}) {
     for (const u16 version : {256, 257, 258, 263, 264, 266, 512, 513, 514, 515, 516, 518, 519}) {
       SCOPED_TRACE(testing::Message() << "version " << version << (packed ? ", packed" : ""));
-      expectWords(oldLexicon(version, packed));
+      expectWords(oldLexicon(version, packed), packed && version % 2 == 0);
       if (version > 256 && version <= 512) {
-        expectWords(oldLexicon(version, packed, 0xA0));
-        expectWords(oldLexicon(version, packed, 0xB0));
+        expectWords(oldLexicon(version, packed, 0xA0), false);
+        expectWords(oldLexicon(version, packed, 0xB0), packed);
       }
     }
   }

@@ -165,7 +165,9 @@ TEST_F(RegexLanguageTest, AcceptsWhatAPlainMatcherAccepts) {
     ASSERT_EQ(words(object), expected);
     if (!weighted_ && !skipDeterminize && !skipMinimize) expectMinimal(grammar);
     if (HasFailure()) return;
+    addToChecksum(*engine.save(object));
   }
+  EXPECT_EQ(checksum_, 13128622103440472465u) << "every processor stores the same";
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "results/iterable_result.h"
 #include "support/scripted_recognizer.h"
 #include "support/test_engine.h"
+#include "tavorine/ink_input.h"
 
 namespace tavorine {
 namespace {
@@ -53,7 +54,7 @@ class StepDecoder final : public RecognitionDecoder {
   static const Methods table;
 };
 
-/// The class of parts that a task runner can drive.
+/// The class of recognizers that a task runner can drive and that take input.
 struct Task final : Object {
   static constexpr u32 typeId = 0x9031;
   static const InterfaceEntry interfaces[];
@@ -69,7 +70,10 @@ constexpr WeightedTask stepTask = {
       return 1;
     },
 };
-constinit const InterfaceEntry Task::interfaces[] = {{WeightedTask::interfaceId, &stepTask}, {}};
+constexpr InkInput<f32> stepInput = {
+    .resetInput = [](Context&, Object* self, i32) { return static_cast<StepRecognizer*>(self)->note("forget"); }};
+constinit const InterfaceEntry Task::interfaces[] = {
+    {WeightedTask::interfaceId, &stepTask}, {InkInputFull, &stepInput}, {}};
 
 constinit const RecognitionDecoder::Methods StepDecoder::table = [] {
   RecognitionDecoder::Methods methods{};
@@ -270,6 +274,17 @@ TEST_F(RecognitionPipelineTest, LetsATaskRunnerReportProgress) {
   EXPECT_EQ(engine.lastError(), ErrorCancelled);
   EXPECT_EQ(pipeline->runState, RecognitionPipeline::Cancelled);
   EXPECT_EQ(recognizer.step, 2) << "the step during which the host cancels is finished";
+}
+
+TEST_F(RecognitionPipelineTest, TellsWhetherItsInputIsEmpty) {
+  EXPECT_TRUE(pipeline->resetPipelineInput(ctx, 1));
+  recognizer.operations.object.getClass = [](Context& context, const Object*) { return context.classOf(Task::typeId); };
+  attach();
+  for (const char* failing : {"", "forget"}) {
+    recognizer.failing = failing;
+    EXPECT_EQ(pipeline->resetPipelineInput(ctx, 1), recognizer.failing.empty());
+    EXPECT_EQ(take(), (Calls{"forget", "reset"}));
+  }
 }
 
 // ---- results ----

@@ -129,6 +129,8 @@ TEST_F(ClassifierResource514Test, HoldsItsExamplesByAMark) {
   KeyedObjectTable::Parameters parameters = {1, FeatureStageA::FeatureCount, 0};
   host::Object table = engine.create(KeyedObjectTable::typeId, &parameters, sizeof parameters);
   resource.methods().setKeyedTable(engine.ctx, &resource, table.as<KeyedObjectTable>());
+  const std::vector<u16> vector(parameters.vectorLength);
+  EXPECT_TRUE(table.as<KeyedObjectTable>()->addKeyVector(engine.ctx, "a", vector.data()));
   table.close();
   ASSERT_EQ(engine.liveObjects(KeyedObjectTable::typeId), 1u);
   const auto stored = engine.save(object);
@@ -136,13 +138,22 @@ TEST_F(ClassifierResource514Test, HoldsItsExamplesByAMark) {
   {
     host::Object loaded = engine.load(*stored);
     ASSERT_TRUE(loaded);
-    EXPECT_TRUE(loaded.as<ClassifierResource514>()->attachedObject);
+    EXPECT_TRUE(loaded.as<ClassifierResource514>()->examples(engine.ctx));
     EXPECT_EQ(engine.liveObjects(KeyedObjectTable::typeId), 2u);
   }
-  parameters.vectorLength = 5;
-  table = engine.create(KeyedObjectTable::typeId, &parameters, sizeof parameters);
-  resource.methods().setKeyedTable(engine.ctx, &resource, table.as<KeyedObjectTable>());
-  EXPECT_FALSE(engine.save(object)) << "too short for the feature stage";
+  resource.methods().setKeyedTable(engine.ctx, &resource, nullptr);
+  EXPECT_EQ(engine.liveObjects(KeyedObjectTable::typeId), 0u);
+
+  // Whatever else a stream has attached is kept, and read by nobody.
+  host::Object other = engine.create(ClassifierResource514::typeId);
+  fill(*other.as<ClassifierResource514>());
+  resource.attachedObject = Used<SharedObject>(engine.ctx, other.as<SharedObject>());
+  const auto withOther = engine.save(object);
+  ASSERT_TRUE(withOther);
+  host::Object loaded = engine.load(*withOther);
+  ASSERT_TRUE(loaded);
+  const auto& copy = *loaded.as<ClassifierResource514>();
+  EXPECT_TRUE(copy.attachedObject && !copy.examples(engine.ctx));
 }
 
 TEST_F(ClassifierResource514Test, RefusesPartsThatDoNotFit) {

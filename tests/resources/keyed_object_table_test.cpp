@@ -57,7 +57,8 @@ TEST_F(KeyedObjectTableTest, FindsVectorsByText) {
 
   host::Object withoutLength = engine.create(KeyedObjectTable::typeId);
   EXPECT_FALSE(withoutLength.as<KeyedObjectTable>()->addKeyVector(engine.ctx, "a", nullptr));
-  EXPECT_TRUE(engine.save(withoutLength) && engine.load(*engine.save(withoutLength)));
+  EXPECT_FALSE(engine.save(withoutLength));
+  EXPECT_EQ(engine.lastError(), ErrorNotReady) << "there are no keys to store";
 }
 
 TEST_F(KeyedObjectTableTest, ListsKeysInAnyEncoding) {

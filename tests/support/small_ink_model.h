@@ -158,21 +158,21 @@ inline Owned<WeightBlob> nearestExample(Context& ctx, const Examples& examples, 
     return column == unit ? 7.0f : 0.0f;
   };
   const u32 count = u32(examples.size()) + 1;
-  return blobOf(ctx, {{.networkTag = 1, .inputCount = u32(inputCount), .hiddenCount = count, .outputCount = count + 1},
+  return blobOf(ctx, {{.networkTag = 5, .inputCount = u32(inputCount), .hiddenCount = count, .outputCount = count + 1},
                       hidden,
                       output});
 }
 
 /// Gives the hidden units as they are.
 inline Owned<WeightBlob> confidenceStage(Context& ctx, u32 labelCount) {
-  return blobOf(ctx, {{.networkTag = 1, .inputCount = labelCount + 1, .outputCount = labelCount + 2},
+  return blobOf(ctx, {{.networkTag = 5, .inputCount = labelCount + 1, .outputCount = labelCount + 2},
                       [](u32 unit, u32 column) { return column == unit ? 1.0f : 0.0f; },
                       {}});
 }
 
 /// From the distance between two strokes, which is the second input: apart or together.
 inline Owned<WeightBlob> pairNetwork(Context& ctx) {
-  return blobOf(ctx, {{.networkTag = 1, .inputCount = 2, .outputCount = 3},
+  return blobOf(ctx, {{.networkTag = 5, .inputCount = 2, .outputCount = 3},
                       [](u32 unit, u32 column) { return (unit == 1 ? 1.0f : -1.0f) * (column == 0 ? -1.5f : 30.0f); },
                       {}});
 }

@@ -29,7 +29,6 @@ void loadDamaged(TestEngine& engine, const Bytes& bytes, bool resident, u32 type
 
 void sweepStoredForm(TestEngine& engine, host::Object& object, const std::function<void(host::Object&)>& use,
                      u32 writerOption, Residence residence) {
-  const u32 typeId = object.typeId();
   const auto stored = engine.save(object, writerOption);
   ASSERT_TRUE(stored) << "cannot be saved: error " << std::hex << engine.lastError();
   for (const bool resident : {false, true}) {
@@ -41,25 +40,30 @@ void sweepStoredForm(TestEngine& engine, host::Object& object, const std::functi
   }
   forEachFailingAllocation(engine, [&] { return engine.save(object, writerOption).has_value(); });
   forEachFailingAllocation(engine, [&] { return bool(engine.load(*stored)); });
+  sweepDamagedForm(engine, *stored, use, residence == Residence::AlsoDamaged);
+}
 
-  const bool damagedInPlace = residence == Residence::AlsoDamaged;
-  for (u32 length = 0; length < stored->size(); length++) {
+void sweepDamagedForm(TestEngine& engine, const Bytes& stored, const std::function<void(host::Object&)>& use,
+                      bool resident) {
+  u32 typeId;
+  std::memcpy(&typeId, &stored[8], sizeof typeId);
+  for (u32 length = 0; length < stored.size(); length++) {
     SCOPED_TRACE("cut after " + std::to_string(length) + " bytes");
-    Bytes cut(stored->begin(), stored->begin() + length);
+    Bytes cut(stored.begin(), stored.begin() + length);
     ASSERT_FALSE(engine.load(cut));
     // With a true length in the header it is up to the object to notice.
     if (length < 16) continue;
     const u32 size = length - 8;
     std::memcpy(&cut[4], &size, sizeof size);
-    loadDamaged(engine, cut, damagedInPlace, typeId, use);
+    loadDamaged(engine, cut, resident, typeId, use);
     if (testing::Test::HasFatalFailure()) return;
   }
-  for (size_t at = 0; at < stored->size(); at++) {
+  for (size_t at = 0; at < stored.size(); at++) {
     for (const u8 change : {0x01, 0x80, 0xFF}) {
       SCOPED_TRACE("byte " + std::to_string(at) + " changed by " + std::to_string(change));
-      Bytes changed = *stored;
+      Bytes changed = stored;
       changed[at] ^= change;
-      loadDamaged(engine, changed, damagedInPlace, typeId, use);
+      loadDamaged(engine, changed, resident, typeId, use);
       if (testing::Test::HasFatalFailure()) return;
     }
   }

@@ -17,4 +17,8 @@ enum class Residence { Refused, Allowed, AlsoDamaged };
 void sweepStoredForm(TestEngine& engine, host::Object& object, const std::function<void(host::Object&)>& use = {},
                      u32 writerOption = 0, Residence residence = Residence::Allowed);
 
+/// The damage alone, for a stored form that nothing writes any more.
+void sweepDamagedForm(TestEngine& engine, const std::vector<u8>& stored,
+                      const std::function<void(host::Object&)>& use = {}, bool resident = false);
+
 }  // namespace tavorine

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "train/distortion.h"
+#include "train/model_file.h"
 
 namespace tavorine::train {
 
@@ -13,8 +14,8 @@ ExampleReader::ExampleReader() {
 
 void ExampleReader::read(std::span<const LabelledInk> inks, std::span<const Example> examples, f32 strength, u64 seed,
                          FeatureTable& out) {
-  out.groups.resize(SegmentFeatures::GroupCount);
-  for (u32 group = 0; group < out.groups.size(); group++) out.groups[group].width = readers_[0]->widthOf(group);
+  out.groups.resize(std::size(usedGroups));
+  for (u32 i = 0; i < out.groups.size(); i++) out.groups[i].width = readers_[0]->vector(usedGroups[i]).size();
   out.resize(examples.size());
   const auto readShare = [&](u32 thread) {
     FeatureReader& reader = *readers_[thread];
@@ -30,8 +31,8 @@ void ExampleReader::read(std::span<const LabelledInk> inks, std::span<const Exam
         loaded = example.ink;
       }
       reader.readSegment(example.first, example.end);
-      for (u32 group = 0; group < out.groups.size(); group++) {
-        std::ranges::copy(reader.vector(group), out.groups[group].row(i));
+      for (u32 j = 0; j < out.groups.size(); j++) {
+        std::ranges::copy(reader.vector(usedGroups[j]), out.groups[j].row(i));
       }
       out.labels[i] = example.label;
     }

@@ -11,11 +11,10 @@ class FeatureReader {
  public:
   FeatureReader();
 
-  size_t widthOf(u32 group) const { return view_.vector(FeatureGroup(group)).size(); }
   void load(const std::vector<Stroke>& strokes);
   /// The loaded strokes from `first` to before `end` as one character.
   void readSegment(u32 first, u32 end);
-  std::span<const i16> vector(u32 group) const { return view_.vector(FeatureGroup(group)); }
+  std::span<const i16> vector(FeatureGroup group) const { return view_.vector(group); }
   std::span<const i16> pairVector(u32 a, u32 b);
 
  private:

@@ -71,6 +71,13 @@ void describeLabels(Context& ctx, const Model& model, CompactModel512& out) {
       return found == std::end(letterShapes) ? i8(-1) : i8(found - letterShapes);
     };
     groups.push_back(label.empty() ? -1 : 0);
+    if (label.size() == 2) {  // as tall and deep as both letters
+      const auto shapeOf = [&](char c) { return std::ranges::find_if(letterShapes, [&](const LetterShape& s) { return s.characters.find(c) != std::string_view::npos; }); };
+      const LetterShape &a = *shapeOf(label[0]), &b = *shapeOf(label[1]);
+      const f32 bottom = std::max(a.bottom, b.bottom), top = std::max(a.height - a.bottom, b.height - b.bottom);
+      const auto nearest = std::ranges::min_element(letterShapes, {}, [&](const LetterShape& s) { return s.isReliable ? std::abs(s.bottom - bottom) + std::abs(s.height - s.bottom - top) : 99; });
+      primary.push_back(i8(nearest - letterShapes)); secondary.push_back(-1); continue;
+    }
     primary.push_back(find(&LetterShape::characters));
     secondary.push_back(find(&LetterShape::others));
   }
@@ -93,12 +100,7 @@ void chooseFeatures(ClassifierResource514& resource) {
   resource.featureSizeB = 16;
   resource.featureSizeC = 8;
   resource.featureSizeD = FractionBits;
-  resource.classifierFlags = 0x1011;  // runs, features of the whole ink, an even grid
-  resource.classifierParamA = 60;
-  resource.classifierParamB = 16;
-  resource.classifierParamC = 16;
-  resource.classifierLimitA = resource.classifierLimitB = 4;
-  resource.classifierOption = 2;
+  resource.classifierFlags = 0;
   resource.hasScale = 1;
   resource.scale = 1024;
   resource.maskedFeatureSet = PairFeatures;
@@ -117,11 +119,11 @@ void saveModel(const Model& model, const std::filesystem::path& path) {
   entries.push_back({.reserved = true, .role = &HostAlphabet::reservedLabel1});
   resource.labelSet = Owned(ctx, static_cast<HostAlphabet*>(engine.makeAlphabet(entries).give()));
   resource.outputCount = u16(entries.size());
-  for (u32 group = 0; group < SegmentFeatures::GroupCount; group++) {
+  for (u32 i = 0; i < std::size(usedGroups); i++) {
     // The trajectory has its constant behind the path.
-    const size_t constant = group == TrajectoryFeatures ? size_t(7 * resource.featureSizeA) : 0;
-    resource.networksA[group] =
-        storedNetwork(ctx, model.letters->network(group), model.letters->inputRanges(group), constant);
+    const size_t constant = usedGroups[i] == TrajectoryFeatures ? size_t(7 * resource.featureSizeA) : 0;
+    resource.networksA[usedGroups[i]] =
+        storedNetwork(ctx, model.letters->network(i), model.letters->inputRanges(i), constant);
   }
   if (model.pairs) {
     resource.maskedNetwork = storedNetwork(ctx, model.pairs->network(0), model.pairs->inputRanges(0), 0);

@@ -9,6 +9,9 @@
 
 namespace tavorine::train {
 
+/// The groups of features that the model reads, each with a network of its own.
+inline constexpr FeatureGroup usedGroups[] = {TrajectoryFeatures, RasterFeatures};
+
 /// What the classifier shall measure. The trainer and the finished resource use the same.
 void chooseFeatures(ClassifierResource514&);
 

@@ -18,7 +18,7 @@ WordAligner::WordAligner(ExampleReader& reader, std::span<const std::string> lab
   std::vector<f32> totals(labels.size(), LongestLetter);
   for (auto& costs : strokeCosts_) costs.fill(1);
   for (const LabelledInk& character : characters) {
-    const size_t output = outputOf(character.label[0]);
+    const size_t output = outputOf(character.label);
     totals[output]++;
     strokeCosts_[output][std::min<size_t>(character.strokes.size(), LongestLetter)]++;
   }
@@ -27,8 +27,8 @@ WordAligner::WordAligner(ExampleReader& reader, std::span<const std::string> lab
   }
 }
 
-size_t WordAligner::outputOf(char letter) const {
-  return size_t(std::ranges::find(labels_, std::string(1, letter)) - labels_.begin());
+size_t WordAligner::outputOf(std::string_view label) const {
+  return size_t(std::ranges::find(labels_, label) - labels_.begin());
 }
 
 std::vector<WordPieces> WordAligner::align(Ensemble& ensemble, std::span<const LabelledInk> words) {
@@ -74,12 +74,13 @@ std::vector<Piece> WordAligner::alignWord(const LabelledInk& word, const Matrix&
       for (u32 letters = 2; letters <= std::min(letterCount - letter, MostUnseparated); letters++) {
         offer(1, letters, CostOfUnseparated * f32(letters));
       }
-      if (letter == letterCount) continue;
-      const size_t output = outputOf(word.label[letter]);
-      if (output == labels_.size()) continue;
-      for (u32 strokes = 1; strokes <= std::min(LongestLetter, strokeCount - stroke); strokes++) {
-        const f32 score = scores.row(firstScore + stroke * LongestLetter + strokes - 1)[output];
-        offer(strokes, 1, strokeCosts_[output][strokes] - f32(strokes) * score);
+      for (u32 letters = 1; letters <= std::min(letterCount - letter, 2u); letters++) {
+        const size_t output = outputOf(std::string_view(word.label).substr(letter, letters));
+        if (output == labels_.size()) continue;
+        for (u32 strokes = 1; strokes <= std::min(LongestLetter, strokeCount - stroke); strokes++) {
+          const f32 score = scores.row(firstScore + stroke * LongestLetter + strokes - 1)[output];
+          offer(strokes, letters, strokeCosts_[output][strokes] - f32(strokes) * score);
+        }
       }
     }
   }

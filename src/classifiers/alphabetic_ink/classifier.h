@@ -19,6 +19,7 @@
 #include "classifiers/alphabetic_ink/stroke_bonds.h"
 #include "classifiers/guided_ink.h"
 #include "classifiers/label_networks.h"
+#include "classifiers/step_answers.h"
 #include "engines/features/feature_stage_a.h"
 #include "families/recognition_pipeline.h"
 
@@ -157,7 +158,8 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   };
 
   /// Where places are measured from, and how large a unit is. Both come from the first stroke, whose size lies between
-  /// 64 and 128 units, so that ink has the same costs wherever it lies and when it is twice or half as large.
+  /// 64 and 128 units unless it is a mere dot, so that ink has the same costs wherever it lies and when it is twice or
+  /// half as large.
   struct Frame {
     Point<f32> origin{};
     f32 scale = 64;
@@ -262,7 +264,12 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   const Reference& referenceOf(i8 shape) const;
   std::optional<Neighbours> findNeighbours(const PathStep&) const;
   GroupBreak groupBreak(const PathStep&) const;
-  bool addEnclosingCost(PathStep&) const;
+  i64 wordBreakCost(const PathStep&) const;
+  i64 boundaryCost(const PathStep&) const;
+  i64 contextCost(const PathStep&) const;
+  i64 enclosingCost(const PathStep&) const;
+  template <i64 (AlphabeticInkClassifier::*costOf)(const PathStep&) const>
+  bool answer(StepAnswers::Question, PathStep&);
 
   ClassifierResource514* resource_ = nullptr;
   SpecialLabels special_;
@@ -284,6 +291,7 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   Array<f32> probabilities_;
   size_t selected_ = NothingSelected;  ///< where the selected segment's labels begin in `costs_`
   GuideCosts guideCosts_;
+  StepAnswers answers_;
 };
 
 }  // namespace tavorine

@@ -26,6 +26,7 @@ void AlphabeticInkClassifier::forgetPositions() {
   positionCount_ = 0;
   selected_ = NothingSelected;
   guideCosts_.span = -1;
+  answers_.forget();
 }
 
 bool AlphabeticInkClassifier::setGuideByGap(Context&, f32, f32 top, f32, f32 gap) {
@@ -43,6 +44,7 @@ bool AlphabeticInkClassifier::addStroke(Context& ctx, const void* xs, i32 xStrid
 }
 
 bool AlphabeticInkClassifier::closeInputGroup(Context& ctx, u32 kind) {
+  answers_.forget();
   return ink_.closeGroup(ctx, kind, positionCount_);
 }
 

@@ -26,12 +26,21 @@ bool AlphabeticInkClassifier::buildModel(Context& ctx) {
   return false;
 }
 
+/// Networks with a low tag learnt from pictures that the feature extractor does not draw any more.
+static bool knowPictures(const ClassifierResource514& resource, const SegmentFeatures& features) {
+  if (!features.has(RasterFeatures)) return true;
+  const u32 group = features.has(TrajectoryFeatures) ? TrajectoryFeatures : RasterFeatures;
+  const WeightBlob* network = resource.networksA[group].get();
+  return network && (network->shape().networkTag & 0xF) > 3;
+}
+
 bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
   const ClassifierResource514& resource = *resource_;
   LabelNetworks::Blobs stages;
   if (resource.hasSecondSet) stages = resource.networksB;
-  if (!model.inputs.init(ctx, resource, flags_) ||
-      !model.networks.init(ctx, model.inputs.features(), resource.networksA, stages)) {
+  if (!model.inputs.init(ctx, resource, flags_)) return false;
+  if (!knowPictures(resource, model.inputs.features())) return ctx.fail(ErrorNotReady, &resource);
+  if (!model.networks.init(ctx, model.inputs.features(), resource.networksA, stages)) {
     return false;
   }
   if (resource.maskedFeatureSet && resource.maskedNetwork) {
@@ -41,7 +50,10 @@ bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
 
   const CompactModel512& shapes = resource.compactModel;
   const u32 shapeCount = u32(shapes.shapeCount);
-  const auto in64ths = [](f32 value) { return truncateTo<i32>(64 * value + 0.5); };
+  const auto in64ths = [](f32 value) {
+    constexpr i32 Most = 1 << 24;  // nothing that is written comes near
+    return std::clamp(truncateTo<i32>(64 * value + 0.5), -Most, Most);
+  };
   if (!model.references.reserve(ctx, shapeCount + 1)) return false;
   for (u32 shape = 0; shape < shapeCount; shape++) {
     const ShapeBand& band = shapes.shapeBands[shape];
@@ -67,9 +79,10 @@ bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
   return true;
 }
 
-/// Finds the examples of each label, anew when the resource has others.
+/// Finds the examples of each label, anew when the resource has others. They must be as long as the ink's features.
 bool AlphabeticInkClassifier::prepareTemplates(Context& ctx) {
-  KeyedObjectTable* table = resource_->attachedObject.get();
+  KeyedObjectTable* table = resource_->examples(ctx);
+  if (table && table->vectorLength != FeatureStageA::FeatureCount) table = nullptr;
   if (table == templates_.table.get()) return true;
   templates_ = {};
   if (!table) return true;

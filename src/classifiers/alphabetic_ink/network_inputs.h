@@ -13,7 +13,7 @@ class NetworkInputs {
   /// `options` are the recognizer's; they may turn groups of features off.
   bool init(Context&, const ClassifierResource514&, u32 options);
 
-  /// Strokes [first, end) as one segment; `extent` is the sum of theirs. False: no memory.
+  /// Strokes [first, end) as one segment; `extent` is the sum of theirs. False: too many strokes, or no memory.
   bool readSegment(Context&, const WideSequenceList& ink, u32 first, u32 end, const StrokeExtent& extent);
   const SegmentFeatures& features() const { return features_; }
   /// The segment's strokes as the features saw them.

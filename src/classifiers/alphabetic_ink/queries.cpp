@@ -22,10 +22,6 @@ constexpr i32 wordGaps[6][6] = {
 };
 constexpr i32 WidestLetterGap = LineHeight * 3 / 2, DeepestOverlap = -LineHeight / 4, NextLine = 2 * LineHeight;
 
-bool isPossible(const PathStep& step) {
-  return *step.cost < CostImpossible;
-}
-
 }  // namespace
 
 // ---- segments ----
@@ -113,6 +109,7 @@ struct AlphabeticInkClassifier::Neighbours {
   const Segment &current, &previous;
   const Reference &currentShape, &previousShape;
   f32 previousLeft, previousRight;  ///< with the strokes between both segments
+  bool haveShapes;                  ///< else a line's height and place are not to be compared
 };
 
 const AlphabeticInkClassifier::Reference& AlphabeticInkClassifier::referenceOf(i8 shape) const {
@@ -130,7 +127,8 @@ std::optional<AlphabeticInkClassifier::Neighbours> AlphabeticInkClassifier::find
                       .currentShape = referenceOf(step.currentClass),
                       .previousShape = referenceOf(step.previousClass),
                       .previousLeft = previous->left,
-                      .previousRight = previous->right};
+                      .previousRight = previous->right,
+                      .haveShapes = step.currentClass >= 0 && step.previousClass >= 0};
   for (i32 stroke = step.previousPosition + 1; stroke < step.position - step.hypothesis; stroke++) {
     const Box box = placeOf(stroke, 0);
     found.previousLeft = std::min(found.previousLeft, box.minX);
@@ -145,7 +143,7 @@ struct AlphabeticInkClassifier::Gaps {
   i32 rise;           ///< between the base lines
 
   explicit Gaps(const Neighbours& pair) {
-    const auto [current, previous, currentShape, previousShape, previousLeft, previousRight] = pair;
+    const auto [current, previous, currentShape, previousShape, previousLeft, previousRight, haveShapes] = pair;
     const f32 currentHeight = current.lineHeight(currentShape), previousHeight = previous.lineHeight(previousShape);
     const f32 lineHeight = currentShape.isReliable == previousShape.isReliable ? (currentHeight + previousHeight) / 2
                            : currentShape.isReliable                           ? currentHeight
@@ -156,7 +154,7 @@ struct AlphabeticInkClassifier::Gaps {
     };
     after = measure(current.left - previousRight);
     before = measure(previousLeft - current.right);
-    rise = measure(std::abs(current.baseLine(currentShape) - previous.baseLine(previousShape)));
+    rise = haveShapes ? measure(std::abs(current.baseLine(currentShape) - previous.baseLine(previousShape))) : 0;
   }
 };
 
@@ -170,46 +168,64 @@ AlphabeticInkClassifier::GroupBreak AlphabeticInkClassifier::groupBreak(const Pa
                                                                                               : GroupBreak::Inside;
 }
 
-/// Between two words.
+template <i64 (AlphabeticInkClassifier::*costOf)(const PathStep&) const>
+bool AlphabeticInkClassifier::answer(StepAnswers::Question question, PathStep& step) {
+  const auto work = [&] { return Cost(std::min<i64>((this->*costOf)(step), CostImpossible)); };
+  return chargeStep(step, ignoresGeometry() ? 0 : answers_.find(question, step, work));
+}
+
 bool AlphabeticInkClassifier::addBoundaryCost(Context&, PathStep* step) {
-  if (ignoresGeometry()) return isPossible(*step);
-  const std::optional<Neighbours> pair = findNeighbours(*step);
-  if (!pair) return refuseStep(*step);
+  return answer<&AlphabeticInkClassifier::wordBreakCost>(StepAnswers::WordBreak, *step);
+}
+
+bool AlphabeticInkClassifier::checkBoundary(Context&, PathStep* step) {
+  return answer<&AlphabeticInkClassifier::boundaryCost>(StepAnswers::Boundary, *step);
+}
+
+bool AlphabeticInkClassifier::addContextCost(Context&, PathStep* step) {
+  const bool isEnclosing = step->label != LabelNone && step->label == special_[Enclosing];
+  if (isEnclosing && !ignoresGeometry()) return chargeStep(*step, enclosingCost(*step));
+  return answer<&AlphabeticInkClassifier::contextCost>(StepAnswers::Context, *step);
+}
+
+/// Between two words.
+i64 AlphabeticInkClassifier::wordBreakCost(const PathStep& step) const {
+  const std::optional<Neighbours> pair = findNeighbours(step);
+  if (!pair) return CostImpossible;
   // A new line begins to the left.
-  if (step->kind == StepKind::LineBreak && !(pair->previous.left > pair->current.right)) return refuseStep(*step);
-  switch (groupBreak(*step)) {
+  if (step.kind == StepKind::LineBreak && !(pair->previous.left > pair->current.right)) return CostImpossible;
+  switch (groupBreak(step)) {
     case GroupBreak::Inside:
-      return refuseStep(*step);
+      return CostImpossible;
     case GroupBreak::Between:
-      return isPossible(*step);
+      return 0;
     case GroupBreak::None:
       break;
   }
-  if (ink_.groupOf(step->position).kind == GuidedInk::Word) return refuseStep(*step);
-  if (pair->current.right < pair->previousLeft) return isPossible(*step);
-  if (step->row >= std::size(wordGaps) || step->column >= std::size(wordGaps)) return refuseStep(*step);
+  if (ink_.groupOf(step.position).kind == GuidedInk::Word) return CostImpossible;
+  if (pair->current.right < pair->previousLeft) return 0;
+  if (step.row >= std::size(wordGaps) || step.column >= std::size(wordGaps)) return CostImpossible;
 
   const Gaps gaps(*pair);
-  i64 cost = std::min(hingeCost(wordGaps[step->row][step->column], 10, gaps.after), hingeCost(0, 10, gaps.before));
+  i64 cost = std::min(hingeCost(wordGaps[step.row][step.column], 10, gaps.after), hingeCost(0, 10, gaps.before));
   if (!isOneLine_) cost = std::min(cost, hingeCost(NextLine, 10, gaps.rise));
-  return chargeStep(*step, cost);
+  return cost;
 }
 
 /// Within a word, or where ink without text lies between.
-bool AlphabeticInkClassifier::checkBoundary(Context&, PathStep* step) {
-  if (ignoresGeometry()) return isPossible(*step);
-  const std::optional<Neighbours> pair = findNeighbours(*step);
-  if (!pair) return refuseStep(*step);
-  const bool joins = step->kind == StepKind::Join;
-  switch (groupBreak(*step)) {
+i64 AlphabeticInkClassifier::boundaryCost(const PathStep& step) const {
+  const std::optional<Neighbours> pair = findNeighbours(step);
+  if (!pair) return CostImpossible;
+  const bool joins = step.kind == StepKind::Join;
+  switch (groupBreak(step)) {
     case GroupBreak::Inside:
-      return refuseStep(*step);
+      return CostImpossible;
     case GroupBreak::Between:
-      return joins ? refuseStep(*step) : isPossible(*step);
+      return joins ? CostImpossible : 0;
     case GroupBreak::None:
       break;
   }
-  if (pair->previousLeft > pair->current.right) return refuseStep(*step);
+  if (pair->previousLeft > pair->current.right) return CostImpossible;
 
   const Gaps gaps(*pair);
   i64 cost;
@@ -220,16 +236,15 @@ bool AlphabeticInkClassifier::checkBoundary(Context&, PathStep* step) {
     cost = std::min(hingeCost(WidestLetterGap, 10, gaps.after), hingeCost(0, 10, gaps.before));
     if (!isOneLine_) cost = std::min(cost, hingeCost(NextLine, 10, gaps.rise));
   }
-  return chargeStep(*step, cost);
+  return cost;
 }
 
 /// Both segments must have the height and place that their labels have on the other one's line.
-bool AlphabeticInkClassifier::addContextCost(Context&, PathStep* step) {
-  if (ignoresGeometry()) return isPossible(*step);
-  if (step->label != LabelNone && step->label == special_[Enclosing]) return addEnclosingCost(*step);
-  const std::optional<Neighbours> pair = findNeighbours(*step);
-  if (!pair) return refuseStep(*step);
-  const auto [current, previous, currentShape, previousShape, previousLeft, previousRight] = *pair;
+i64 AlphabeticInkClassifier::contextCost(const PathStep& step) const {
+  const std::optional<Neighbours> pair = findNeighbours(step);
+  if (!pair) return CostImpossible;
+  const auto [current, previous, currentShape, previousShape, previousLeft, previousRight, haveShapes] = *pair;
+  if (!haveShapes) return 0;
   const bool isNewLine = previousLeft > current.right;
   const i32 mostByPlace = isOneLine_ ? CostImpossible : 96;
 
@@ -255,19 +270,19 @@ bool AlphabeticInkClassifier::addContextCost(Context&, PathStep* step) {
   if (currentShape.isReliable || !previousShape.isReliable) {
     cost += misfit(previous, previousShape, current, currentShape);
   }
-  return chargeStep(*step, cost * (currentShape.isReliable == previousShape.isReliable ? 128 : 256));
+  return cost * (currentShape.isReliable == previousShape.isReliable ? 128 : 256);
 }
 
 /// The enclosing symbol must lie close around the strokes that it encloses, and hold no earlier ones.
-bool AlphabeticInkClassifier::addEnclosingCost(PathStep& step) const {
+i64 AlphabeticInkClassifier::enclosingCost(const PathStep& step) const {
   const Segment* symbol = readSegment(step.position, step.hypothesis);
-  if (!symbol) return refuseStep(step);
+  if (!symbol) return CostImpossible;
   const i32 symbolStart = step.position - step.hypothesis;
   const i32 start = std::clamp(step.previousPosition >> 1, 0, step.position);
   const auto boxOf = [&](i32 first, i32 last) { return placeOf(last, last - first); };
   const Box inner = boxOf(start, std::max(start, symbolStart - 1)), outer = boxOf(symbolStart, step.position);
   if (outer.minX > inner.maxX || outer.maxX < inner.minX || outer.minY > inner.maxY || outer.maxY < inner.minY) {
-    return refuseStep(step);
+    return CostImpossible;
   }
 
   // What sticks out costs much, room inside little.
@@ -281,7 +296,7 @@ bool AlphabeticInkClassifier::addEnclosingCost(PathStep& step) const {
     deepest = std::max(deepest, std::min({outer.maxX - box.minX, box.maxX - outer.minX, outer.maxY - box.minY,
                                           box.maxY - outer.minY}));
   }
-  return chargeStep(step, 640 * (cost + parts(deepest)));
+  return 640 * (cost + parts(deepest));
 }
 
 // ---- for results ----

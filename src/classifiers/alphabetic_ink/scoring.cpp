@@ -38,7 +38,7 @@ T combineGroups(const LabelNetworks& networks, const T (&values)[LabelNetworks::
 // ---- a position ----
 
 bool AlphabeticInkClassifier::scorePosition(Context& ctx, i32 position, i32 end) {
-  const i32 spanCount = spanCountAt(position);
+  const i32 spanCount = spanCountAt(position), readableCount = model_->inputs.features().mostStrokes();
   const bool hasBonds = bool(model_->pairNetwork);
   i32 likelihoods[StrokeBonds::LongestSpan];
   if (hasBonds) bonds_.findLikelihoods(position, {likelihoods, size_t(spanCount)});
@@ -50,8 +50,8 @@ bool AlphabeticInkClassifier::scorePosition(Context& ctx, i32 position, i32 end)
     Segment& segment = segmentAt(position, span);
     segment.likelihood = hasBonds ? likelihoods[span] : OneQ15;
     const bool mayBeSkipped = hasBonds && span >= resource_->limitCount;
-    segment.isSkipped =
-        segment.likelihood == 0 || (mayBeSkipped && segment.likelihood * splitBehind <= leastLikelihood);
+    segment.isSkipped = segment.likelihood == 0 || span >= readableCount ||
+                        (mayBeSkipped && segment.likelihood * splitBehind <= leastLikelihood);
     if (segment.isSkipped) continue;
     if (!classifySegment(ctx, position, span)) return false;
     scoreSegment(ctx, position, span);
@@ -286,12 +286,13 @@ void AlphabeticInkClassifier::writeCosts(Context& ctx, i32 position, i32 span, i
   }
 }
 
-/// Gaps between the strokes of a character, for each shape by the height that a line would have.
+/// Gaps between the strokes of a character, for each shape by the height that a line would have. Labels without a shape
+/// may have any.
 void AlphabeticInkClassifier::addInnerGaps(i32 position, i32 span, std::span<i64> gapCosts) const {
   for (i32 rest = 0; rest < span; rest++) {
     const f32 gap = segmentAt(position, rest).left - segmentAt(position - 1 - rest, span - 1 - rest).right;
     if (!(gap > 0)) continue;
-    for (u32 shape = 0; shape < model_->references.count(); shape++) {
+    for (u32 shape = 0; shape < model_->noShape(); shape++) {
       const f32 lineHeight = segmentAt(position, span).lineHeight(model_->references[shape]);
       gapCosts[shape] += 10 * std::max<i64>(0, truncateTo<i32>(f64(gap) * 8192 / f64(lineHeight)) - AllowedInnerGap);
     }
@@ -309,8 +310,9 @@ i64 AlphabeticInkClassifier::exampleDistance(Context& ctx, Label label, i32 scor
 /// When all ink is one character, its size and place on the guide tell "o" from "O" and a comma from an apostrophe.
 void AlphabeticInkClassifier::scoreAgainstGuide(i32 position, i32 span) {
   const WritingGuide& guide = ink_.groupOf(position).guide;
-  guideCosts_.span = guide.isGiven ? span : -1;
-  if (!guide.isGiven) return;
+  const bool isUseful = guide.isGiven && guide.height > 0;
+  guideCosts_.span = isUseful ? span : -1;
+  if (!isUseful) return;
   const Box box = extentOf(position, span).bounds();
   const f32 lineHeight = 64 * guide.height;
   const f32 centre = inLineHeights(32 * (box.minY + box.maxY) - 64 * guide.baseline, lineHeight);

@@ -43,12 +43,13 @@ i32 AlphabeticInkClassifier::getProgress(Context&) {
 bool AlphabeticInkClassifier::classifyInk(Context& ctx, i32 limit, i32 offset, u8* done) {
   *done = 0;
   if (!pipeline) return ctx.fail(ErrorNotReady, this);
-  if (!buildModel(ctx)) return false;
+  if (!prepareRecognition(ctx)) return false;  // the host may have changed the filter since the last step
   if (const Layout wanted = wantedLayout(); wanted != layout_) {
     forgetPositions();
     layout_ = wanted;
   }
   selected_ = NothingSelected;
+  answers_.forget();
   isOneLine_ = pipeline->flags & RecognitionPipeline::AltPath;
 
   const i32 start = positionCount_, available = ink_.strokeCount();
@@ -124,9 +125,9 @@ void AlphabeticInkClassifier::markUsableLabels(Context& ctx) {
 // ---- which strokes belong together ----
 
 AlphabeticInkClassifier::Frame::Frame(const Box& firstStroke) : origin{firstStroke.minX, firstStroke.minY} {
-  constexpr i32 SmallestSize = -20, UnitBits = 6;
+  constexpr i32 UnitBits = 6;
   const f32 size = std::max(firstStroke.maxX - firstStroke.minX, firstStroke.maxY - firstStroke.minY);
-  if (size > 0) scale = std::ldexp(scale, UnitBits - std::max(std::ilogb(size), SmallestSize));
+  if (size > 0) scale = std::ldexp(scale, UnitBits - std::ilogb(std::max(size, 1.0f)));
 }
 
 void AlphabeticInkClassifier::measureStroke(Context& ctx, i32 position) {
@@ -177,7 +178,8 @@ bool AlphabeticInkClassifier::comparePair(Context& ctx, i32 a, i32 b) {
   if (gap > 0) gapShare = 2 / (ctx.maths->hostExp(-5 * f64(gap) / f64(boxB.maxX - boxA.minX)) + 1) - 1;
   const auto share = [&](u32 output) { return std::clamp(network.getOutputQ15(ctx, output), 0, OneQ15); };
   bonds_.joined(a, b) = std::min(share(2), truncateTo<i32>((1 - gapShare) * OneQ15));
-  if (b - a == 1) bonds_.split(b) = std::max(share(1), truncateTo<i32>(gapShare * OneQ15));
+  // However sure the network is, a stroke can stand alone: otherwise a scribble would make the whole text unreadable.
+  if (b - a == 1) bonds_.split(b) = std::max({share(1), truncateTo<i32>(gapShare * OneQ15), 1});
   return true;
 }
 

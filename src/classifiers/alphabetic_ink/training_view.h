@@ -16,13 +16,12 @@
 //   networksB[group]  the hidden layer of networksA[group], with its constant unit 0. Output l + 1 is a linear score,
 //                     which cell (l, n) of `calibration` turns into the confidence that is shown to the user; n counts
 //                     the networks that there are. Without this set the user sees no confidences.
-//   maskedNetwork     pairVector(). Outputs 1 and 2, a softmax: the strokes belong to different characters, to the
-//   same.
+//   maskedNetwork     pairVector(). Output 1 and output 2, a softmax: different characters, the same character.
 //                     Neighbours (b = a + 1) matter most, but pairs up to the longest character apart are asked about.
 //
 // 1.0 is scaleOf(group) and pairScale(): fixed-point blobs need as many binary places (featureSizeD, 10 for the last
-// two groups). A softmax in fixed point needs its largest sum above -4, else all outputs keep their old values: add the
-// same constant to all biases of the last layer until that is so for all ink.
+// two groups). A softmax in fixed point needs its largest sum above -4, else all outputs are 0: add the same
+// constant to all biases of the last layer until that is so for all ink.
 //
 // With `hasScale` ink of every size gives the same numbers. The longest character has the largest `labelSpanHigh`
 // strokes; of all runs up to that length, those of `limitCount` strokes and more are only classified when

@@ -19,7 +19,6 @@ bool InkFeatureExtractor::initFeatureExtractor(Context& ctx, u32 reserved, u16 l
   globalMask_ = globalMask;
   pairMask_ = pairMask;
   pointCount_ = pointCount;
-  zoneCount_ = zoneCount;
   side_ = side;
   fractionBits_ = u32(fractionBits);
   one_ = u16(shiftLeft(1u, fractionBits_));

@@ -27,7 +27,7 @@ class InkFeatureExtractor {
 
   /// Writes `featureCountForFlags` features of strokes [first, end). A guide has a baseline and a height in the ink's
   /// units, none is 0, 0. With `lows` and `highs`, each as long as the vector, features are stretched so that these
-  /// become -1.0 and 1.0. False: no memory.
+  /// become -1.0 and 1.0. False: more than `mostStrokes`, or no memory.
   bool extractFeatures(Context&, i16* out, const PointSequenceList* ink, i32 first, i32 end, i16 baseline, i16 height,
                        const i16* lows, const i16* highs);
 
@@ -37,9 +37,7 @@ class InkFeatureExtractor {
   void releaseExtractorWork();  ///< gives back what extraction allocates; it can go on all the same
   void freeFeatureExtractor() { *this = {}; }
 
-  u16 layoutFlags() const { return layoutFlags_; }
-  i16 pointCount() const { return pointCount_; }
-  i16 zoneCount() const { return zoneCount_; }
+  i32 mostStrokes() const { return path_.mostStrokes(); }
   i16 scale() const { return i16(one_); }  ///< 1.0
 
  private:
@@ -53,7 +51,7 @@ class InkFeatureExtractor {
 
   u16 layoutFlags_ = 0;
   u32 globalMask_ = 0, pairMask_ = 0;
-  i16 pointCount_ = 0, zoneCount_ = 0;
+  i16 pointCount_ = 0;
   i32 side_ = 0;
   u32 fractionBits_ = 0;
   i32 one_ = 0;

@@ -14,10 +14,9 @@ i32 lengthBetween(const A& a, const B& b) {
 }  // namespace
 
 bool InkPath::follow(Context& ctx, const PointSequenceList& ink, i32 first, i32 end) {
-  const i32 mostStrokes = (pointCount_ + 1) / 2;
   strokeCount_ = 0;
   i32 last = first;
-  for (i32 i = first; i < end && strokeCount_ < mostStrokes; i++) {
+  for (i32 i = first; i < end; i++) {
     if (ink.sequence(i).empty()) continue;
     strokeCount_++;
     last = i + 1;
@@ -25,7 +24,10 @@ bool InkPath::follow(Context& ctx, const PointSequenceList& ink, i32 first, i32 
   placeOnGrid(strokeCount_ == 0 ? BoxI16{}
                                 : boundsOfPointsI16({sequenceBegin(ink, first), sequenceEnd(ink, last - 1)}));
   if (isDot_) return true;
-  if (!copyStrokes(ctx, ink, first, last) || !points_.resizeForOverwrite(ctx, u32(pointCount_))) return false;
+  if (strokeCount_ > mostStrokes() || !copyStrokes(ctx, ink, first, last) ||
+      !points_.resizeForOverwrite(ctx, u32(pointCount_))) {
+    return false;
+  }
 
   PathPoint* next = points_.begin();
   for (u32 i = 0; i < parts_.count(); i += 2) {

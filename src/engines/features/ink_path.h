@@ -18,9 +18,10 @@ class InkPath {
     side_ = side;
     pointCount_ = pointCount;
   }
-  /// Strokes [first, end). A path of n points has room for (n + 1) / 2 strokes with the gaps between them; strokes
-  /// beyond that and strokes without points are left out. False: no memory.
+  /// Strokes [first, end); those without points are left out. False: more than `mostStrokes`, or no memory.
   bool follow(Context&, const PointSequenceList& ink, i32 first, i32 end);
+  /// Each stroke needs a point, and so does each gap between two.
+  i32 mostStrokes() const { return (pointCount_ + 1) / 2; }
   void release();
 
   bool isDot() const { return isDot_; }  ///< all points of the ink lie in one place: there is no path

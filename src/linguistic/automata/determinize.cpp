@@ -1,5 +1,5 @@
 // Each new state stands for the set of old states in which the automaton can be after the same labels.
-#include "core/held.h"
+#include "core/number_table.h"
 #include "linguistic/automata/mutable_automaton.h"
 
 namespace tavorine {
@@ -9,28 +9,32 @@ namespace {
 /// The sets found so far, one after the other. Set i is state i of the new automaton.
 class StateSets {
  public:
-  bool init(Context& ctx) { return numbers_.init(ctx) && firsts_.append(ctx, 0); }
+  bool init(Context& ctx) { return firsts_.append(ctx, 0); }
   u32 count() const { return firsts_.count() - 1; }
   std::span<const i32> operator[](u32 i) const {
     return std::span<const i32>(states_).subspan(firsts_[i], firsts_[i + 1] - firsts_[i]);
   }
   /// The number of a set, -1 without memory. A new set gets the next number.
   i32 numberOf(Context& ctx, std::span<const i32> states) {
-    const auto& map = statics<HostStringMap>(ctx);
-    u8 isNew = 0;
-    HostStringMap::Entry* entry =
-        map.findOrInsert(ctx, numbers_.get(), states.data(), u32(states.size_bytes()), &isNew);
-    if (!entry) return -1;
-    if (!isNew) return i32(map.getValue(ctx, entry));
-    if (!states_.appendAll(ctx, states) || !firsts_.append(ctx, states_.count())) return -1;
-    map.setValue(ctx, entry, count() - 1);
-    return i32(count() - 1);
+    if (!numbers_.reserve(ctx, u64(count()) + 1, [&](u32 i) { return hashOf((*this)[i]); })) return -1;
+    u32& number = numbers_.slotFor(hashOf(states), [&](u32 i) { return std::ranges::equal((*this)[i], states); });
+    if (number == NumberTable::Free) {
+      if (!states_.appendAll(ctx, states) || !firsts_.append(ctx, states_.count())) return -1;
+      number = count() - 1;
+    }
+    return i32(number);
   }
 
  private:
-  Part<HostStringMap> numbers_;
+  static u64 hashOf(std::span<const i32> states) {
+    u64 hash = 0;
+    for (i32 state : states) hash = (hash ^ hash >> 31 ^ u32(state)) * 0xD6E8FEB86659FD93;
+    return hash;
+  }
+
   Array<i32> states_;
   Array<u32> firsts_;
+  NumberTable numbers_;
 };
 
 struct Step {

@@ -30,6 +30,12 @@ class Construction {
   bool expandWords(const RegexNode& node, const SortedIntSet& sources, SortedIntSet& ends, i8 level);
   bool expandSequence(const RegexNode& node, const SortedIntSet& sources, SortedIntSet& ends, i8 level, bool repeat);
 
+  /// Definitions that refer to others, over and over, can ask for any amount of work.
+  bool spend(u64 steps) {
+    constexpr u64 MaxSteps = 1 << 25;
+    steps_ += steps;
+    return steps_ <= MaxSteps || ctx_.fail(ErrorSyntaxTooComplex, automaton_.stateCount);
+  }
   /// Arcs from all sources.
   bool addFirstArcs(const SortedIntSet& sources, Label label, i8 level, i32 to) {
     return std::ranges::all_of(
@@ -47,15 +53,16 @@ class Construction {
 };
 
 bool Construction::build(const RegexNode& node) {
+  const auto buildChild = [&] { return build(node.children[0]) && spend(automaton_.arcs.count()); };
   switch (node.kind) {
     case Kind::Optional:
-      return build(node.children[0]) && automaton_.makeOptional(ctx_);
+      return buildChild() && automaton_.makeOptional(ctx_);
     case Kind::Plus:
-      return build(node.children[0]) && automaton_.makePlus(ctx_);
+      return buildChild() && automaton_.makePlus(ctx_);
     case Kind::Star:
-      return build(node.children[0]) && automaton_.makeStar(ctx_);
+      return buildChild() && automaton_.makeStar(ctx_);
     case Kind::Weighted:
-      if (!build(node.children[0])) return false;
+      if (!buildChild()) return false;
       automaton_.setStartLevel(node.level);
       return true;
     case Kind::Reference:
@@ -74,12 +81,8 @@ bool Construction::build(const RegexNode& node) {
 
 bool Construction::expand(const RegexNode& node, const SortedIntSet& sources, SortedIntSet& ends, i8 level,
                           bool repeat) {
-  /// Definitions that refer to others twice, over and over, make trees of any size.
-  constexpr u64 MaxSteps = 1 << 26;
   if (sources.empty()) return true;
-  steps_ += sources.count() + 1;
-  if (steps_ > MaxSteps) return ctx_.fail(ErrorSyntaxTooComplex, automaton_.stateCount);
-
+  if (!spend(sources.count() + 1)) return false;
   switch (node.kind) {
     case Kind::Optional:
     case Kind::Star:
@@ -145,14 +148,14 @@ bool Construction::expandClass(const RegexNode& node, const SortedIntSet& source
 }
 
 bool Construction::expandWords(const RegexNode& node, const SortedIntSet& sources, SortedIntSet& ends, i8 level) {
-  const auto nodes = node.words->nodes();
-  const i32 offset = automaton_.addStates(ctx_, i32(nodes.size() - 1)) - 1;
+  const WordTrie& words = *node.words;
+  const i32 offset = automaton_.addStates(ctx_, i32(words.nodeCount() - 1)) - 1;
   if (offset < 0) return false;
-  for (u32 i = 1; i < nodes.size(); i++) {
+  for (u32 i = 1; i < words.nodeCount(); i++) {
     const i32 state = offset + i32(i);
-    if (!(nodes[i].parent == 0 ? addFirstArcs(sources, nodes[i].label, level, state)
-                               : automaton_.addArc(ctx_, offset + i32(nodes[i].parent), nodes[i].label, state)) ||
-        (nodes[i].isFinal && !ends.insert(ctx_, state))) {
+    if (!(words[i].parent == 0 ? addFirstArcs(sources, words[i].label, level, state)
+                               : automaton_.addArc(ctx_, offset + i32(words[i].parent), words[i].label, state)) ||
+        (words[i].isWord && !ends.insert(ctx_, state))) {
       return false;
     }
   }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "linguistic/grammar/regex_node.h"
+#include "tavorine/host_types.h"
 
 namespace tavorine {
 

@@ -13,13 +13,14 @@ constexpr f64 LowestLevelCost = -19;  // level -128 has a cost of its own
 struct Line {
   f64 offset, slope;
 };
-constexpr Line Mixed = {4, 0.4}, Ink = {2, 0.2}, Segments = {1.5, 0.15};
+constexpr Line lines[ClassifierKindCount] = {{4, 0.4}, {2, 0.2}, {1.5, 0.15}};
 
 }  // namespace
 
 bool LevelCosts::fill(ClassifierKind kind, f64 weight) {
-  const Line line = kind == ClassifierKind::Mixed ? Mixed : kind == ClassifierKind::Ink ? Ink : Segments;
-  if (kind < ClassifierKind::Segments || kind > ClassifierKind::Mixed) return false;
+  const u32 place = placeOfKind(kind);
+  if (place >= ClassifierKindCount) return false;
+  const Line line = lines[place];
   const f64 free = -line.offset / line.slope;
   const auto costAt = [&](f64 x) { return toCost(-(weight * line.offset + weight * line.slope * x)); };
   costs[0] = toCost(LowestLevelCost);
@@ -36,7 +37,8 @@ bool LevelCosts::fill(ClassifierKind kind, f64 weight) {
 }
 
 i8 levelOfCost(Cost cost) {
-  const f64 x = (f64(cost) / CostUnit - Mixed.offset) / Mixed.slope;
+  const auto [offset, slope] = lines[placeOfKind(ClassifierKind::Mixed)];
+  const f64 x = (f64(cost) / CostUnit - offset) / slope;
   const f64 share = (x - MostWelcome) / (LeastWelcome - MostWelcome);
   return i8(127 - roundTo<i32>(254 * std::clamp(share, 0.0, 1.0)));
 }

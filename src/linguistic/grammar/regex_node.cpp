@@ -9,6 +9,11 @@ namespace {
 /// A choice with more words than this keeps them in a tree: comparing each new one with all others would take too long.
 constexpr u32 FewWords = 32;
 
+bool addWord(Context& ctx, WordTrie& words, std::span<const Label> word) {
+  const u32 end = words.add(ctx, word);
+  return end != 0 && (words[end].isWord = true);
+}
+
 }  // namespace
 
 RegexNode RegexNode::ofKind(Kind kind) {
@@ -71,7 +76,7 @@ bool RegexNode::alternate(Context& ctx, RegexNode other) {
   if (other.kind == Kind::Choice && (kind != Kind::Choice || children.count() < other.children.count())) {
     std::swap(*this, other);
   }
-  if (kind != Kind::Choice && !wrap(ctx, Kind::Choice)) return false;
+  if (kind != Kind::Choice && !addPossibility(ctx, std::exchange(*this, ofKind(Kind::Choice)))) return false;
   if (other.kind == Kind::Choice) {
     return std::ranges::all_of(other.children, [&](RegexNode& child) { return addPossibility(ctx, std::move(child)); });
   }
@@ -80,9 +85,10 @@ bool RegexNode::alternate(Context& ctx, RegexNode other) {
 
 /// The words of a choice, where it has any, are its first child.
 bool RegexNode::addPossibility(Context& ctx, RegexNode other) {
-  const bool hasWords = children[0].kind == Kind::Words;
+  if (other.kind == Kind::Weighted) return addWeighted(ctx, std::move(other));
+  const bool hasWords = !children.empty() && children[0].kind == Kind::Words;
   if (other.kind == Kind::Text) {
-    if (hasWords) return children[0].words->addWord(ctx, other.labels);
+    if (hasWords) return addWord(ctx, *children[0].words, other.labels);
     const bool isKnown = std::ranges::any_of(children, [&](const RegexNode& child) {
       return child.kind == Kind::Text && std::ranges::equal(child.labels, other.labels);
     });
@@ -94,19 +100,41 @@ bool RegexNode::addPossibility(Context& ctx, RegexNode other) {
     std::swap(children[0], children.last());
     return true;
   }
-  if (children[0].words->nodes().size() < other.words->nodes().size()) std::swap(children[0], other);
+  if (children[0].words->nodeCount() < other.words->nodeCount()) std::swap(children[0], other);
   return children[0].words->merge(ctx, *other.words);
+}
+
+/// Whatever has a level of its own takes no notice of one around it. So one possibility for each level is enough, also
+/// for a list that grows word by word, each with a weight.
+bool RegexNode::addWeighted(Context& ctx, RegexNode other) {
+  RegexNode weighted;
+  const auto add = [&](RegexNode& part) {
+    return part.kind == Kind::Weighted ? addWeighted(ctx, std::move(part)) : weighted.alternate(ctx, std::move(part));
+  };
+  RegexNode& inner = other.children[0];
+  if (!(inner.kind == Kind::Choice ? std::ranges::all_of(inner.children, add) : add(inner))) return false;
+  if (!weighted) return true;
+
+  RegexNode* known = std::ranges::find_if(
+      children, [&](const RegexNode& child) { return child.kind == Kind::Weighted && child.level == other.level; });
+  if (known != children.end()) {
+    RegexNode before = std::move(known->children[0]);
+    children.remove(u32(known - children.begin()));
+    if (!before.alternate(ctx, std::exchange(weighted, {}))) return false;
+    weighted = std::move(before);
+  }
+  return weighted.wrap(ctx, Kind::Weighted, other.level) && adopt(ctx, std::move(weighted));
 }
 
 bool RegexNode::gatherWords(Context& ctx) {
   RegexNode gathered = ofKind(Kind::Words);
-  gathered.words = Counted<AutomatonBuilder>::make(ctx);
+  gathered.words = Counted<WordTrie>::make(ctx);
   if (!gathered.words || !gathered.words->init(ctx)) return false;
   u32 others = 0;
   for (RegexNode& child : children) {
     if (child.kind != Kind::Text) {
       std::swap(children[others++], child);
-    } else if (!gathered.words->addWord(ctx, child.labels)) {
+    } else if (!addWord(ctx, *gathered.words, child.labels)) {
       return false;
     }
   }

@@ -7,7 +7,7 @@
 
 #include "core/counted.h"
 #include "linguistic/automata/mutable_automaton.h"
-#include "linguistic/grammar/automaton_builder.h"
+#include "linguistic/word_trie.h"
 
 namespace tavorine {
 
@@ -35,7 +35,7 @@ struct RegexNode {
   u16 height = 1;
   Array<Label> labels;  ///< ascending in a class
   Array<RegexNode> children;
-  Counted<AutomatonBuilder> words;
+  Counted<WordTrie> words;
   Counted<RegexNode> definition;
   Counted<MutableAutomaton> automaton;
 
@@ -55,6 +55,7 @@ struct RegexNode {
  private:
   bool adopt(Context&, RegexNode child);
   bool addPossibility(Context&, RegexNode other);
+  bool addWeighted(Context&, RegexNode other);
   bool gatherWords(Context&);
 };
 

@@ -118,7 +118,10 @@ i32 RegexResource::expandState(Context&, ResourceExpansion* expansion) const {
 template <class Form>
 bool RegexResource::storedForm(Form& form) {
   if constexpr (Form::reading) {
-    if (form.version <= LastVersionWithoutAlphabet) return readOldForm(form);
+    if (form.version <= LastVersionWithoutAlphabet) {
+      return readOldForm(form, [&](FormReader& contents) { return readOldContents(contents); }) &&
+             buildResourceAlphabet(form.ctx, automaton_->labelCodes());
+    }
     automaton_ = create<AutomatonTask572>(form.ctx);
     if (!automaton_) return false;
   } else if (!automaton_) {
@@ -138,14 +141,10 @@ bool RegexResource::storedForm(Form& form) {
   return true;
 }
 
-bool RegexResource::readOldForm(FormReader& form) {
-  const bool isFlagged = isFlaggedForm(form);
-  const u32 version = form.version == 266 && !isFlagged ? 512 : form.version;
-  if (!isFlagged && !readPlainFields(form)) return false;
-  if (version >= 260 && version <= 265 && !form.number(automatonWeight_)) return false;
+bool RegexResource::readOldContents(FormReader& form) {
+  if (form.version >= 260 && form.version <= 265 && !form.number(automatonWeight_)) return false;
   automaton_ = create<AutomatonTask572>(form.ctx);
-  if (!automaton_ || !form.body(*automaton_, std::min(version, 264u))) return false;
-  return (!isFlagged || readFlaggedFields(form)) && buildResourceAlphabet(form.ctx, automaton_->labelCodes());
+  return automaton_ && form.body(*automaton_, std::min(form.version, 264u));
 }
 
 // ---- tables ----

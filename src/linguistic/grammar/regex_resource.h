@@ -61,7 +61,7 @@ class RegexResource final : public LinguisticResource {
  private:
   /// The parser for a new definition; null once the grammar was compiled, or the attempt was made.
   RegexParser* openParser(Context&);
-  bool readOldForm(FormReader&);
+  bool readOldContents(FormReader&);
 
   std::optional<AutomatonCompiler> compiler_;
   Owned<AutomatonTask572> automaton_;

@@ -154,7 +154,7 @@ bool LexiconResource::storedContents(Form& form, Array<u16>* labelCodes) {
     constexpr u32 modelFlags[] = {0, HasBigrams, HasTrigrams};
     flags = modelFlags[costModel_.detail()];
     if (flags == 0 && graph_.layout().hasLevels) flags = HasLevels;
-    if (!(option & WantsPackedGraph)) flags |= IsNodeByNode;
+    if (!(option & WantsPackedGraph) && graph_.fitsNodeStream(form.version)) flags |= IsNodeByNode;
     pageBytes = option >> PageBytesShift;
     header = graph_.header();
   }

@@ -20,6 +20,14 @@ void putNumber(u8* bytes, T value) {
   std::memcpy(bytes, &value, sizeof value);
 }
 
+bool isWideStream(u32 labelCount, u32 version) {
+  return labelCount > (version < 516 ? 254u : 127u);
+}
+/// In the number of a node's children. Whatever is below it fits.
+constexpr u32 finalBitOf(bool isWide) {
+  return isWide ? 0x8000 : 0x80;
+}
+
 /// A node of the stream that goes from node to node.
 struct StreamedNode {
   u32 label = LabelNone, children = 0;
@@ -32,8 +40,7 @@ struct StreamedNode {
       return isWide ? form.template numberAs<u16>(value) : form.template numberAs<u8>(value);
     };
     if (isRoot) return number(children);
-    const u32 finalBit = isWide ? 0x8000 : 0x80;
-    if (!Form::reading && children >= finalBit) return form.ctx.fail(ErrorCapacityExhausted, children);
+    const u32 finalBit = finalBitOf(isWide);
     u32 word = children | (isFinal ? finalBit : 0);
     if (!number(label) || !number(word)) return false;
     children = word & (finalBit - 1);
@@ -42,10 +49,6 @@ struct StreamedNode {
            ((!layout.hasLevels || form.number(values.level)) && (!layout.hasClasses || form.number(values.wordClass)));
   }
 };
-
-bool isWideStream(u32 labelCount, u32 version) {
-  return labelCount > (version < 516 ? 254u : 127u);
-}
 
 /// One code unit for each label. Only streams from before the alphabet was stored have something there.
 template <class Form>
@@ -306,6 +309,10 @@ bool PackedGraph::loadNodeStream(FormReader& form, const Header& header, const L
     if (next > nodeCount_) break;
   }
   return next == nodeCount_ ? finish(ctx) : ctx.fail(ErrorBadFormat, next);
+}
+
+bool PackedGraph::fitsNodeStream(u32 version) const {
+  return mostChildren_ < finalBitOf(isWideStream(labelCount_, version));
 }
 
 template <class Form>

@@ -84,7 +84,9 @@ class PackedGraph {
   template <class Form>
   bool savePacked(Form&, const Layout&) const;
 
-  /// Node by node: its label, the number of its children, and where a word ends its values.
+  /// Node by node: its label, the number of its children, and where a word ends its values. That is not possible when a
+  /// node has very many children.
+  bool fitsNodeStream(u32 version) const;
   bool loadNodeStream(FormReader&, const Header&, const Layout&, Array<u16>* labelCodes);
   template <class Form>
   bool saveNodeStream(Form&, const Layout&) const;

@@ -6,23 +6,6 @@ namespace tavorine {
 
 // ---- costs ----
 
-bool WordCostModel::kindIndex(ClassifierKind kind, u32& index) {
-  switch (kind) {
-    case ClassifierKind::Mixed:
-      index = 0;
-      break;
-    case ClassifierKind::Ink:
-      index = 1;
-      break;
-    case ClassifierKind::Segments:
-      index = 2;
-      break;
-    default:
-      index = u32(kind);
-  }
-  return index < 3;
-}
-
 WordCostModel::Line WordCostModel::lineOf(Group group, u32 kind, f32 weight) const {
   const f32* line = weights_[group][kind];
   return {f64(weight) * line[0], f64(weight) * line[1]};
@@ -30,15 +13,15 @@ WordCostModel::Line WordCostModel::lineOf(Group group, u32 kind, f32 weight) con
 
 bool WordCostModel::fillCosts(ClassifierKind kind, f32 weight, const PackedGraph::Layout& values,
                               WordCosts& costs) const {
-  u32 index;
-  if (!kindIndex(kind, index)) return false;
-  costs = {.floor = floors_[index]};
+  const u32 place = placeOfKind(kind);
+  if (place >= ClassifierKindCount) return false;
+  costs = {.floor = floors_[place]};
   const bool isPresent[] = {values.hasLevels, values.hasClasses, values.hasClasses, detail_ == Trigrams,
                             detail_ == Trigrams};
   for (const Group group : {Word, Unigram, Bigram, Pair, Trigram}) {
     if (!isPresent[group]) continue;
     const Levels& levels = levels_[group];
-    const Line line = lineOf(group, index, weight);
+    const Line line = lineOf(group, place, weight);
     const u32 zeroLevels = group == Word;
     const f64 steps = levels.stepCount(group);
     for (u32 i = 0; i < std::min<u32>(levels.count, 256); i++) {
@@ -51,18 +34,18 @@ bool WordCostModel::fillCosts(ClassifierKind kind, f32 weight, const PackedGraph
 }
 
 bool WordCostModel::quantize(Group group, ClassifierKind kind, f32 weight, Cost cost, QuantizedCost& out) const {
-  u32 index;
-  if (!kindIndex(kind, index)) return false;
+  const u32 place = placeOfKind(kind);
+  if (place >= ClassifierKindCount) return false;
   const Levels& levels = levels_[group];
-  const Line line = weight > 0 ? lineOf(group, index, weight) : Line{CostUnit, CostUnit};
+  const Line line = weight > 0 ? lineOf(group, place, weight) : Line{CostUnit, CostUnit};
   const f64 value = (-line.offset - f64(cost) / CostUnit) / line.slope;
   out = {cost, f32(value), 0, f32(line.offset), f32(line.slope), levels.high, levels.low};
   if (value < levels.low) {
     out.value = f32(line.offset + line.slope * zeroValue_);
   } else {
     const f64 width = f64(levels.high) - levels.low;
-    const f64 place = width != 0 ? levels.stepCount(group) * (value - levels.low) / width : 0;
-    out.level = roundTo<u16>(place + (group == Word ? 1 : 0));
+    const f64 step = width != 0 ? levels.stepCount(group) * (value - levels.low) / width : 0;
+    out.level = roundTo<u16>(step + (group == Word ? 1 : 0));
   }
   return true;
 }

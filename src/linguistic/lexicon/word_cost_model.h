@@ -84,7 +84,6 @@ class WordCostModel {
     bool storedForm(Form&, u64 rowCount);
   };
 
-  static bool kindIndex(ClassifierKind, u32& index);
   Line lineOf(Group, u32 kind, f32 weight) const;
   Cost levelCost(const WordCosts&, Group, u32 place) const;
 

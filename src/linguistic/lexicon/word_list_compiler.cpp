@@ -52,11 +52,9 @@ bool WordListCompiler::addWord(Context& ctx, std::string_view text, PackedGraph:
   const std::string_view word = withoutBlanksAround(ctx, text);
   if (word.empty()) return ctx.fail(ErrorInvalidArgument, text.data());
   OwnedLabels labels(ctx);
-  if (!textToLabels(ctx, *labels_, utf8Text(ctx, word), true, labels) || !trie_.reserve(ctx, labels.count)) {
-    return false;
-  }
-  u32 last = 0;
-  for (u32 i = 0; i < labels.count; i++) last = trie_.childOf(ctx, last, labels.data[i]);
+  if (!textToLabels(ctx, *labels_, utf8Text(ctx, word), true, labels)) return false;
+  const u32 last = trie_.add(ctx, {labels.data, labels.count});
+  if (last == 0) return false;
   WordTrie::Node& end = trie_[last];
   if (end.isWord) return true;
   end.isWord = true;

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "linguistic/lexicon/packed_graph.h"
-#include "linguistic/lexicon/word_trie.h"
+#include "linguistic/word_trie.h"
 
 namespace tavorine {
 

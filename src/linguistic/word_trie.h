@@ -1,10 +1,8 @@
-// Words as they are collected: a tree in which they share their beginnings. A hash table finds a node's child, so that
-// long alphabets cost no more than short ones.
+// Words as they are collected, for a lexicon or a large choice in a grammar: a tree in which they share their
+// beginnings. A hash table finds a node's child, so that long alphabets cost no more than short ones.
 #pragma once
 
-#include <span>
-
-#include "core/array.h"
+#include "core/number_table.h"
 
 namespace tavorine {
 
@@ -20,11 +18,18 @@ class WordTrie {
 
   bool init(Context& ctx) { return nodes_.append(ctx, {}); }
 
+  /// The node where the word ends, made when it is missing; 0 without memory. It is for the caller to say that it is a
+  /// word.
+  u32 add(Context&, std::span<const Label> word);
+  /// Takes in the words of another one, without their values.
+  bool merge(Context&, const WordTrie& other);
+
   /// Room for as many more nodes.
   bool reserve(Context&, u32 more);
-  /// The number of the node's child with that label. There must be room, in case it is new.
+  /// The node's child with that label. There must be room, in case it is new.
   u32 childOf(Context&, u32 parent, Label);
 
+  /// Parents come before their children.
   u32 nodeCount() const { return nodes_.count(); }
   Node& operator[](u32 node) { return nodes_[node]; }
   const Node& operator[](u32 node) const { return nodes_[node]; }
@@ -32,11 +37,10 @@ class WordTrie {
   bool listByLevel(Context&, Array<u32>& order) const;
 
  private:
-  /// The child's place in the table, or the free one where it would be.
-  u32& slotOf(u32 parent, Label);
+  static u64 hashOf(u32 parent, Label label) { return u64(parent) << 16 | label; }
 
   Array<Node> nodes_;
-  Array<u32, GrowExactly> table_;  ///< a power of two; node numbers, and 0 in at least a third of the places
+  NumberTable children_;
 };
 
 }  // namespace tavorine
