@@ -34,7 +34,8 @@ class StepAnswers {
     Key(Question question, const PathStep& step)
         : places(u64(u32(step.position)) << 32 | u32(step.previousPosition)),
           labels(u64(step.hypothesis) << 48 | u64(step.previousHypothesis) << 32 | u32(u8(step.currentClass)) << 24 |
-                 u32(u8(step.previousClass)) << 16 | u32(step.kind) << 8 | question) {
+                 u32(u8(step.previousClass)) << 16 | question) {
+      if (question != Context) labels |= u32(step.kind) << 8;
       // Categories only matter between words. There are six, and all others are refused.
       if (question == WordBreak) labels |= std::min(step.row, 7u) << 5 | std::min(step.column, 7u) << 2;
     }

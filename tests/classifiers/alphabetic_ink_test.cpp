@@ -12,9 +12,6 @@ struct Reading {
   std::vector<f32> values;
   std::vector<Label> ranked;
   bool operator==(const Reading&) const = default;
-  bool isPossible() const {
-    return std::ranges::any_of(costs, [](Cost cost) { return cost < CostImpossible; });
-  }
 };
 
 Reading read(InkReader& reader, i32 position, i32 span) {
@@ -88,23 +85,7 @@ TEST_F(AlphabeticInk, ScoresInkAlikeHoweverItComes) {
   ASSERT_TRUE(whole.write(ink) && whole.run());
   for (const DrawnStroke& stroke : ink) ASSERT_TRUE(growing.write(stroke) && growing.run());
   EXPECT_EQ(growing.text(), whole.text());
-  const std::vector<Reading> atOnce = readAll(whole), oneByOne = readAll(growing);
-  ASSERT_EQ(oneByOne.size(), atOnce.size());
-  u32 possible = 0;
-  for (size_t i = 0; i < atOnce.size(); i++) {
-    // A segment may also be given up because of the stroke behind it, when that is there.
-    if (!atOnce[i].isPossible()) continue;
-    EXPECT_EQ(oneByOne[i], atOnce[i]) << i;
-    possible++;
-  }
-  EXPECT_GE(possible, ink.size());
-
-  // Without pairs nothing is given up.
-  resource.maskedFeatureSet = 0;
-  InkReader wholeToo(engine, model), growingToo(engine, model);
-  ASSERT_TRUE(wholeToo.write(ink) && wholeToo.run());
-  for (const DrawnStroke& stroke : ink) ASSERT_TRUE(growingToo.write(stroke) && growingToo.run());
-  EXPECT_EQ(readAll(growingToo), readAll(wholeToo));
+  EXPECT_EQ(readAll(growing), readAll(whole));
 }
 
 /// The number holds for x86-64 and 32-bit ARM. It changes with the features and with the drawn letters.

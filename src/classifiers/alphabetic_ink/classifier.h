@@ -238,7 +238,7 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   // scoring.cpp
   bool isUsable(Label label) const { return label != LabelNone && model_->usable[label]; }
   Label outputOf(Label) const;
-  bool scorePosition(Context&, i32 position, i32 end);
+  bool scorePosition(Context&, i32 position);
   void measureSegment(i32 position, i32 span);
   bool classifySegment(Context&, i32 position, i32 span);
   void scoreSegment(Context&, i32 position, i32 span);

@@ -37,21 +37,21 @@ T combineGroups(const LabelNetworks& networks, const T (&values)[LabelNetworks::
 
 // ---- a position ----
 
-bool AlphabeticInkClassifier::scorePosition(Context& ctx, i32 position, i32 end) {
+bool AlphabeticInkClassifier::scorePosition(Context& ctx, i32 position) {
   const i32 spanCount = spanCountAt(position), readableCount = model_->inputs.features().mostStrokes();
   const bool hasBonds = bool(model_->pairNetwork);
   i32 likelihoods[StrokeBonds::LongestSpan];
   if (hasBonds) bonds_.findLikelihoods(position, {likelihoods, size_t(spanCount)});
-  // Unlikely segments need not be classified. What the next stroke says counts too, when it is known already.
-  const i64 splitBehind = hasBonds && position + 1 < end ? bonds_.split(position + 1) : OneQ15;
-  const i64 leastLikelihood = truncateTo<i64>(f64(resource_->probabilityFloor) * (1 << 30) + 0.5);
+  // Unlikely segments need not be classified. The stroke behind has no say: it may be there or come later, and ink has
+  // the same costs either way.
+  const i32 leastLikelihood = truncateTo<i32>(f64(resource_->probabilityFloor) * OneQ15);
   for (i32 span = 0; span < spanCount; span++) {
     measureSegment(position, span);
     Segment& segment = segmentAt(position, span);
     segment.likelihood = hasBonds ? likelihoods[span] : OneQ15;
     const bool mayBeSkipped = hasBonds && span >= resource_->limitCount;
-    segment.isSkipped = segment.likelihood == 0 || span >= readableCount ||
-                        (mayBeSkipped && segment.likelihood * splitBehind <= leastLikelihood);
+    segment.isSkipped =
+        segment.likelihood == 0 || span >= readableCount || (mayBeSkipped && segment.likelihood <= leastLikelihood);
     if (segment.isSkipped) continue;
     if (!classifySegment(ctx, position, span)) return false;
     scoreSegment(ctx, position, span);

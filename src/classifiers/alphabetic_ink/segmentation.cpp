@@ -66,7 +66,7 @@ bool AlphabeticInkClassifier::classifyInk(Context& ctx, i32 limit, i32 offset, u
       if (!relateStroke(ctx, position)) return false;
     }
     for (i32 position = start; position < end; position++) {
-      if (!scorePosition(ctx, position, end)) return false;
+      if (!scorePosition(ctx, position)) return false;
     }
     positionCount_ = end;
   }
