@@ -17,9 +17,9 @@
 #include "linguistic/linguistic_resource.h"
 #include "linguistic/simple_resource_317.h"
 #include "linguistic/symbol_set.h"
+#include "recognizer/api/public_tables.h"
 #include "recognizer/recognizer_b.h"
 #include "recognizer/recognizer_host.h"
-#include "recognizer/api/public_tables.h"
 #include "resources/classifier_resource_514.h"
 #include "resources/keyed_object_table.h"
 #include "resources/label_filter_resource.h"
@@ -62,7 +62,8 @@ constexpr ClassRecord missingClass = {.instanceSize = [] { return u32(sizeof(Mis
 
 constexpr ExtendedTypeDescriptor notBuilt(u32 id, TypeKind kind, i32 parent, i32 compatible = -1,
                                           u32 flags = UsualFlags) {
-  return {4, 2, {kind, id, parent, compatible, kind == KindStatic ? nullptr : &missingClass, nullptr, nullptr}, flags, 0};
+  return {
+      4, 2, {kind, id, parent, compatible, kind == KindStatic ? nullptr : &missingClass, nullptr, nullptr}, flags, 0};
 }
 
 /// The parts of an expression's tree, which only exist within it.

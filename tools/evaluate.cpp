@@ -37,7 +37,8 @@ Arguments readArguments(int argc, char** argv) {
       arguments.files.emplace_back(argument);
     }
   }
-  if (arguments.files.empty()) throw std::runtime_error("usage: evaluate <labelled ink>... [--model file] [--library file]");
+  if (arguments.files.empty())
+    throw std::runtime_error("usage: evaluate <labelled ink>... [--model file] [--library file]");
   return arguments;
 }
 

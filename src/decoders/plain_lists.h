@@ -42,6 +42,8 @@ class NBestList {
 
   u32 count() const { return count_; }
   bool isFull() const { return count_ == capacity_; }
+  /// What a record must stay below to get in.
+  PathCost worstScore() const { return isFull() && count_ ? items_[count_ - 1].score : NoPath; }
   PlainHypothesis* begin() { return items_; }
   PlainHypothesis* end() { return items_ + count_; }
 

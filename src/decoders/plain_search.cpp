@@ -9,6 +9,8 @@ namespace {
 
 constexpr u16 Unranked = 65535;
 constexpr u16 RankCount = 20;  ///< labels that a recognizer lists for a segment
+/// Some recognizers make a step cheaper by a unit or two, so that it wins a tie. Otherwise steps add to the cost.
+constexpr Cost LeastStepCost = -2;
 
 u8 confidenceByte(i32 value) {
   return u8(std::clamp(value, 1, 255));
@@ -183,7 +185,10 @@ void PlainDecoder::tryLabel(Context& ctx, const PathStep& segment, Label label, 
   if (segment.previousStartPosition < 0) {
     made.score = PathCost(own) + JoiningForms().penaltyApart(forms);
   }
+  const PathCost worst = found.worstScore();
   for (const Predecessor& before : predecessors_) {
+    // Most labels cannot get into the list any more, and asking about a step takes long.
+    if (before.last->score + own + LeastStepCost >= std::min(worst, made.score)) continue;
     const Label last = before.last->label;
     if (singleGaps_ && isGap && last == gapLabel()) continue;
     follow(step, *before.last, *before.context);

@@ -127,6 +127,14 @@ void Ensemble::train(const TrainingSettings& settings, const PrepareEpoch& prepa
   }
 }
 
+void Ensemble::adjust(f32 sureness, std::span<const f32> offsets) {
+  for (Perceptron& network : networks_) {
+    Matrix& weights = network.second.values;
+    for (size_t i = 0; i < offsets.size(); i++) weights.row(0)[i] += offsets[i];
+    for (f32& weight : weights.values) weight *= sureness;
+  }
+}
+
 Matrix Ensemble::score(const FeatureTable& table) {
   std::vector<Matrix> scores(networks_.size());
   forEachNetwork([&](u32 network) {

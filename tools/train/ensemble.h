@@ -49,6 +49,11 @@ class Ensemble {
   using Report = std::function<void(u32 epoch, f64 loss)>;
   void train(const TrainingSettings&, const PrepareEpoch&, const Report&);
 
+  /// Makes the networks less sure of their answers, and adds an offset to the sum of each label; what is left out gets
+  /// none. The classifier adds up costs by the number of strokes, which would give the networks too much weight against
+  /// the places and sizes of letters.
+  void adjust(f32 sureness, std::span<const f32> offsets);
+
   /// For each sample a row of logarithms of probabilities, the mean of all networks.
   Matrix score(const FeatureTable&);
 

@@ -1,6 +1,7 @@
-// Where characters stand on a line: how far below the base line they begin and how tall they are, in heights of an x.
+// Where characters stand on a line, in heights of an x: how far below the base line they reach and how tall they are.
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "tavorine/types.h"
@@ -8,13 +9,14 @@
 namespace tavorine::train {
 
 struct LetterShape {
-  u32 code;                     ///< 11, 13 and 14 are also compared by their width
+  u32 code;  ///< 11, 13 and 14 are also compared by their width
   f32 bottom, height;
   bool isReliable;              ///< the height tells that of the line
   std::string_view characters;  ///< that usually look so
   std::string_view others;      ///< that some people write so
 };
 
+/// Medians over the words of the training ink.
 inline constexpr LetterShape letterShapes[] = {
     {0, 0, 1, true, "acemnorsuvwxz", ""},
     {1, 0, 2, true, "bdhklABCDEFGHIJKLMNOPRSTUVWXZ/", "f"},
@@ -32,5 +34,11 @@ inline constexpr LetterShape letterShapes[] = {
     {30, 0.5f, 1.5f, false, ";", ""},
     {31, -0.2f, 0.6f, false, "=", ""},
 };
+
+/// Indices of `letterShapes`, -1 for none. Letters that are written as one have the shape that is closest to both.
+struct LabelShapes {
+  i8 usual, other;
+};
+LabelShapes shapesOf(std::string_view label);
 
 }  // namespace tavorine::train

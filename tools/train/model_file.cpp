@@ -14,6 +14,7 @@ namespace {
 constexpr i16 FractionBits = 10;
 constexpr u16 NetworkTag = 5;
 constexpr u32 PairFeatures = 0x1FFFF;
+constexpr u8 ByteFirstMatrix = 1 << 4;  ///< the second one has a column of large constants, which need 16 bits
 
 /// The fixed-point softmax counts whatever lies this far below the largest sum, if that is large enough itself.
 constexpr f32 SoftmaxRoom = 18;
@@ -45,7 +46,7 @@ Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::sp
   }
   Owned<WeightMatrixSet> blob = create<WeightMatrixSet>(
       ctx, WeightMatrixSet::Parameters{.networkTag = NetworkTag,
-                                       .flags = 0,
+                                       .flags = ByteFirstMatrix,
                                        .fractionBits = FractionBits,
                                        .inputCount = shape.inputCount,
                                        .hiddenCount = shape.hiddenCount,
@@ -56,30 +57,17 @@ Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::sp
   return {ctx, blob.give()};
 }
 
-/// Two virtual labels follow those of the alphabet and the gap: an apostrophe and a quotation mark.
+/// An apostrophe and a quotation mark stand once more behind the alphabet and the gap.
 void describeLabels(Context& ctx, const Model& model, CompactModel512& out) {
-  std::vector<std::string> labels = model.labels;
+  std::vector<std::string> labels(model.labels.begin(), model.labels.end());
   labels.insert(labels.end(), {"", "", "'", "\""});
-  const u32 plain[] = {u32(LabelCategory::Plain)};
-  std::vector<i8> groups, primary, secondary;
+  const u32 categories[] = {u32(LabelCategory::Plain)};
+  std::vector<i8> groups, usual, others;
   for (const std::string& label : labels) {
-    const auto find = [&](std::string_view LetterShape::*characters) {
-      const auto has = [&](const LetterShape& shape) {
-        return !label.empty() && (shape.*characters).find(label) != std::string_view::npos;
-      };
-      const auto found = std::ranges::find_if(letterShapes, has);
-      return found == std::end(letterShapes) ? i8(-1) : i8(found - letterShapes);
-    };
+    const LabelShapes shapes = shapesOf(label);
     groups.push_back(label.empty() ? -1 : 0);
-    if (label.size() == 2) {  // as tall and deep as both letters
-      const auto shapeOf = [&](char c) { return std::ranges::find_if(letterShapes, [&](const LetterShape& s) { return s.characters.find(c) != std::string_view::npos; }); };
-      const LetterShape &a = *shapeOf(label[0]), &b = *shapeOf(label[1]);
-      const f32 bottom = std::max(a.bottom, b.bottom), top = std::max(a.height - a.bottom, b.height - b.bottom);
-      const auto nearest = std::ranges::min_element(letterShapes, {}, [&](const LetterShape& s) { return s.isReliable ? std::abs(s.bottom - bottom) + std::abs(s.height - s.bottom - top) : 99; });
-      primary.push_back(i8(nearest - letterShapes)); secondary.push_back(-1); continue;
-    }
-    primary.push_back(find(&LetterShape::characters));
-    secondary.push_back(find(&LetterShape::others));
+    usual.push_back(shapes.usual);
+    others.push_back(shapes.other);
   }
   std::vector<u32> codes;
   std::vector<ShapeBand> bands;
@@ -89,7 +77,7 @@ void describeLabels(Context& ctx, const Model& model, CompactModel512& out) {
     bands.push_back({shape.bottom, shape.height, 0});
     reliable.push_back(shape.isReliable);
   }
-  require(out.build(ctx, {plain, groups, primary, secondary, codes, bands, reliable}), "label classes");
+  require(out.build(ctx, {categories, groups, usual, others, codes, bands, reliable}), "label classes");
 }
 
 }  // namespace
@@ -125,11 +113,9 @@ void saveModel(const Model& model, const std::filesystem::path& path) {
     resource.networksA[usedGroups[i]] =
         storedNetwork(ctx, model.letters->network(i), model.letters->inputRanges(i), constant);
   }
-  if (model.pairs) {
-    resource.maskedNetwork = storedNetwork(ctx, model.pairs->network(0), model.pairs->inputRanges(0), 0);
-  } else {
-    resource.maskedFeatureSet = 0;
-  }
+  resource.maskedNetwork = storedNetwork(ctx, model.pairs->network(0), model.pairs->inputRanges(0), 0);
+  resource.limitCount = 1;
+  resource.probabilityFloor = 0.01f;
   require(resource.labelSet && resource.labelSpanLow.assign(ctx, entries.size(), 1) &&
               resource.labelSpanHigh.assign(ctx, entries.size(), u8(model.longestLetter)),
           "labels");
