@@ -68,9 +68,9 @@ void readHandwriting(host::Engine& engine, host::Object& recognizer, const std::
   require(engine.clearInput(recognizer), "the old ink stays");
   host::Input input = engine.input(recognizer);
   for (const Stroke& stroke : strokes) require(input.stroke<f32>(stroke), "the ink is refused");
-  i32 reports = 0;
-  require(engine.run(recognizer, [&](i32, i32) { return ++reports > 0; }), "the run fails");
-  std::printf("\n  is read, after %d reports of progress, as\n", reports);
+  i32 steps = 0;
+  require(engine.run(recognizer, [&](i32, i32) { return ++steps > 0; }), "the run fails");
+  std::printf("\n  is read, in %d %s, as\n", steps, steps == 1 ? "step" : "steps");
   print(engine.candidates(recognizer));
 }
 
@@ -84,7 +84,7 @@ int main(int argc, char** argv) try {
   host::Object model = engine.loadFile(TAVORINE_MODEL), recognizer = engine.create(Recognizer);
   require(model && recognizer && engine.addResource(recognizer, model), "the model cannot be used");
   std::vector<std::string> files(argv + 1, argv + argc);
-  if (files.empty()) files = {TAVORINE_SAMPLES "/hello.txt", TAVORINE_SAMPLES "/year.txt"};
+  if (files.empty()) files = {TAVORINE_SAMPLES "/hello_world.txt", TAVORINE_SAMPLES "/year.txt"};
   for (const std::string& file : files) readHandwriting(engine, recognizer, file);
   return 0;
 } catch (const std::exception& error) {

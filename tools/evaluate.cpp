@@ -13,6 +13,7 @@
 #include <map>
 #include <stdexcept>
 
+#include "host/text.h"
 #include "labelled_ink.h"
 #include "tavorine/api.h"
 
@@ -142,8 +143,14 @@ void judgeCharacters(Reader& reader, std::span<const LabelledInk> inks) {
   std::printf("\n%.0f characters a second\n", count / reader.takeSeconds());
 }
 
+std::vector<i32> charactersOf(std::string_view text) {
+  std::vector<i32> characters;
+  if (!runtime::fromUtf8(text, characters)) throw std::runtime_error("a label is no UTF-8");
+  return characters;
+}
+
 /// How many characters must be changed, added or taken out.
-u32 distance(std::string_view a, std::string_view b) {
+u32 distance(const std::vector<i32>& a, const std::vector<i32>& b) {
   std::vector<u32> row(b.size() + 1);
   for (u32 j = 0; j < row.size(); j++) row[j] = j;
   for (u32 i = 1; i <= a.size(); i++) {
@@ -163,8 +170,9 @@ void judgeWords(Reader& reader, std::span<const LabelledInk> inks) {
   for (const LabelledInk& ink : inks) {
     const std::vector<std::string> texts = reader.read(ink);
     score.add(texts, ink.label);
-    characters += u32(ink.label.size());
-    errors += distance(ink.label, texts.empty() ? "" : texts[0]);
+    const std::vector<i32> label = charactersOf(ink.label);
+    characters += u32(label.size());
+    errors += distance(label, charactersOf(texts.empty() ? "" : texts[0]));
   }
   score.print("words and lines");
   std::printf("%.2f %% of their characters wrong\n", Score::percent(errors, characters));
@@ -178,7 +186,8 @@ int main(int argc, char** argv) try {
   Reader reader(arguments);
   for (const std::filesystem::path& path : arguments.files) {
     std::vector<LabelledInk> inks = readLabelledInk(path);
-    const auto words = std::ranges::partition(inks, [](const LabelledInk& ink) { return ink.label.size() == 1; });
+    const auto words =
+        std::ranges::partition(inks, [](const LabelledInk& ink) { return charactersOf(ink.label).size() == 1; });
     std::printf("%s\n", path.filename().c_str());
     if (words.begin() != inks.begin()) judgeCharacters(reader, {inks.begin(), words.begin()});
     if (!words.empty()) judgeWords(reader, words);

@@ -24,10 +24,15 @@ extern const FixedMathsTables fixedMathsTables;
 
 namespace fixed_maths {
 
+/// `value` when x is not negative, else its negation. Signs of sums are random, which branches would pay for.
+inline i32 withSignOf(i32 x, i32 value) {
+  const i32 sign = x >> 31;
+  return i32((u32(value) ^ u32(sign)) - u32(sign));
+}
+
 /// The table row for a distance from 0.
 inline u32 rowOf(i32 x, u32 shift, i32 last) {
-  const u32 distance = x < 0 ? 0u - u32(x) : u32(x);
-  return std::min(shiftRight(distance, shift), u32(last));
+  return std::min(shiftRight(u32(withSignOf(x, x)), shift), u32(last));
 }
 
 }  // namespace fixed_maths
@@ -41,8 +46,7 @@ inline i32 fixedExp(i32 x, u32 shift, i32 bias) {
 
 /// Q10.
 inline i32 fixedTanh(i32 x, u32 shift) {
-  const i32 value = fixedMathsTables.tanh[fixed_maths::rowOf(x, shift, FixedMathsTables::LastTanh)];
-  return x < 0 ? -value : value;
+  return fixed_maths::withSignOf(x, fixedMathsTables.tanh[fixed_maths::rowOf(x, shift, FixedMathsTables::LastTanh)]);
 }
 
 /// Q10.

@@ -28,6 +28,14 @@ std::vector<InputRange> measureRanges(const FeatureTable::Group& group, size_t c
   return ranges;
 }
 
+std::vector<u32> shuffledOrder(size_t count, u64 seed) {
+  std::vector<u32> order(count);
+  std::iota(order.begin(), order.end(), 0);
+  Random random(seed);
+  for (u32 i = u32(count); i > 1; i--) std::swap(order[i - 1], order[random.below(i)]);
+  return order;
+}
+
 }  // namespace
 
 void FeatureTable::resize(size_t count) {
@@ -94,15 +102,10 @@ f64 Ensemble::findErrors(u32 network, const FeatureTable& table, std::span<const
 
 void Ensemble::train(const TrainingSettings& settings, const PrepareEpoch& prepareEpoch, const Report& report) {
   constexpr u32 WarmUp = 200;
-  std::vector<u32> order;
   u32 step = 0;
   for (u32 epoch = 0; epoch < settings.epochCount; epoch++) {
     const FeatureTable& table = prepareEpoch(epoch);
-    order.resize(table.count());
-    std::iota(order.begin(), order.end(), 0);
-    Random random(settings.seed * 1000 + epoch);
-    for (u32 i = u32(order.size()); i > 1; i--) std::swap(order[i - 1], order[random.below(i)]);
-
+    const std::vector<u32> order = shuffledOrder(table.count(), settings.seed * 1000 + epoch);
     const u32 batchCount = u32(order.size() / Batch);
     std::barrier together(std::ptrdiff_t(networks_.size()));
     f64 loss = 0;
@@ -125,6 +128,45 @@ void Ensemble::train(const TrainingSettings& settings, const PrepareEpoch& prepa
     step += batchCount;
     report(epoch, loss / (f64(batchCount) * Batch));
   }
+}
+
+std::vector<Matrix> Ensemble::learnConfidences(u32 epochCount, const PrepareEpoch& prepareEpoch) {
+  constexpr f32 Rate = 0.002f, UsualSum = -5;
+  std::vector<Weights> stages;
+  for (const Perceptron& network : networks_) {
+    Weights& stage = stages.emplace_back(network.second.values.rows, network.second.values.width);
+    std::ranges::fill_n(stage.values.row(0), std::ptrdiff_t(labelCount_), UsualSum);
+  }
+  u32 step = 0;
+  for (u32 epoch = 0; epoch < epochCount; epoch++) {
+    const FeatureTable& table = prepareEpoch(epoch);
+    const std::vector<u32> order = shuffledOrder(table.count(), epoch);
+    const u32 batchCount = u32(order.size() / Batch);
+    forEachNetwork([&](u32 network) {
+      Weights& stage = stages[network];
+      Matrix errors(Batch, stage.values.width);
+      for (u32 batch = 0; batch < batchCount; batch++) {
+        const std::span samples = std::span(order).subspan(batch * Batch, Batch);
+        loadBatch(network, table, samples);
+        networks_[network].evaluate();
+        multiply(networks_[network].hidden(), stage.values, errors);
+        for (size_t i = 0; i < Batch; i++) {
+          f32* const row = errors.row(i);
+          for (size_t j = 0; j < labelCount_; j++) {
+            row[j] = (1 / (1 + std::exp(-row[j])) - f32(j == table.labels[samples[i]])) / Batch;
+          }
+          std::fill(row + labelCount_, row + errors.width, 0.0f);
+        }
+        multiplyTransposed(networks_[network].hidden(), errors, stage.gradient);
+        const f32 pace = 1 - (f32(epoch) + f32(batch) / f32(batchCount)) / f32(epochCount);
+        improveWeights(stage, {.rate = Rate * pace, .decay = 0, .number = step + batch + 1});
+      }
+    });
+    step += batchCount;
+  }
+  std::vector<Matrix> weights;
+  for (Weights& stage : stages) weights.push_back(std::move(stage.values));
+  return weights;
 }
 
 void Ensemble::adjust(f32 sureness, std::span<const f32> offsets) {

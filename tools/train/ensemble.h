@@ -9,8 +9,8 @@
 
 namespace tavorine::train {
 
-/// The features of many samples, as the product computes them, and what each sample is. Each group of features is read by
-/// a network of its own.
+/// The features of many samples, as the product computes them, and what each sample is. Each group of features is read
+/// by a network of its own.
 struct FeatureTable {
   struct Group {
     size_t width;
@@ -48,6 +48,10 @@ class Ensemble {
   using PrepareEpoch = std::function<const FeatureTable&(u32 epoch)>;
   using Report = std::function<void(u32 epoch, f64 loss)>;
   void train(const TrainingSettings&, const PrepareEpoch&, const Report&);
+
+  /// For each network weights from its hidden layer to one sum a label: 1 / (1 + e^-sum) is how surely the ink has that
+  /// label, whatever the others say.
+  std::vector<Matrix> learnConfidences(u32 epochCount, const PrepareEpoch&);
 
   /// Makes the networks less sure of their answers, and adds an offset to the sum of each label; what is left out gets
   /// none. The classifier adds up costs by the number of strokes, which would give the networks too much weight against

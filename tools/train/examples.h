@@ -27,8 +27,8 @@ class ExampleReader {
 
   ExampleReader();
 
-  /// The features of all examples, in their order. The ink is distorted first, each time in other ways; strength 0 leaves
-  /// it as it is. Examples of the same ink must follow each other.
+  /// The features of all examples, in their order. The ink is distorted first, each time in other ways; strength 0
+  /// leaves it as it is. It is quicker when examples of the same ink follow each other.
   void read(std::span<const LabelledInk> inks, std::span<const Example> examples, f32 strength, u64 seed,
             FeatureTable& out);
   void readPairs(std::span<const LabelledInk> inks, std::span<const StrokePair> pairs, FeatureTable& out);

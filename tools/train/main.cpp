@@ -4,6 +4,8 @@
 //
 // With a third argument three tenths of the writers are kept out of the training and their ink is written to that
 // folder, to judge the model by with `evaluate`.
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <fstream>
 #include <stdexcept>
@@ -22,6 +24,7 @@ constexpr f32 Distortion = 1;
 /// Reads a file of labelled ink without the writers that are held out.
 std::vector<LabelledInk> readInk(const std::filesystem::path& folder, const char* name, const char* heldOutFolder) {
   std::vector<LabelledInk> inks = readLabelledInk(folder / name);
+  if (inks.empty()) throw std::runtime_error(std::string(name) + " is empty");
   if (!heldOutFolder) return inks;
   const auto isHeldOut = [](std::string_view writer) {
     u32 hash = 2166136261;
@@ -65,45 +68,56 @@ class Trainer {
     FeatureTable pairTable;
     reader_.readPairs(set_.inks(), set_.pairs(), pairTable);
     Ensemble pairs(pairTable, 32, 2, 2);
-    pairs.train({.epochCount = 15, .dropout = 0, .smoothing = 0},
-                [&](u32) -> const FeatureTable& { return pairTable; }, report);
+    pairs.train(
+        {.epochCount = 15, .dropout = 0, .smoothing = 0}, [&](u32) -> const FeatureTable& { return pairTable; },
+        report);
     pairs.adjust(0.5f, {});
 
     std::printf("the final networks\n");
-    Ensemble letters = trainOn(set_.examples(), 256, 50);
-    letters.adjust(0.7f, frequencyOffsets());
-    saveModel({.labels = set_.labels(), .letters = &letters, .pairs = &pairs, .longestLetter = WordAligner::LongestLetter},
+    Ensemble letters = trainOn(set_.examples(), 384, 50);
+    std::printf("confidences\n");
+    const std::vector<Matrix> confidences = letters.learnConfidences(5, distorted(set_.examples()));
+    letters.adjust(0.6f, caseOffsets());
+    saveModel({.labels = set_.labels(),
+               .letters = &letters,
+               .confidences = confidences,
+               .pairs = &pairs,
+               .longestLetter = WordAligner::LongestLetter},
               out);
   }
 
  private:
   Ensemble trainOn(std::span<const Example> examples, size_t hiddenCount, u32 epochCount) {
-    FeatureTable table;
-    reader_.read(set_.inks(), examples, 0, 0, table);
-    Ensemble ensemble(table, hiddenCount, set_.labels().size() + 1, 1);
-    const auto distorted = [&](u32 epoch) -> const FeatureTable& {
-      reader_.read(set_.inks(), examples, Distortion, epoch + 1, table);
-      return table;
-    };
-    ensemble.train({.epochCount = epochCount}, distorted, report);
+    reader_.read(set_.inks(), examples, 0, 0, table_);
+    Ensemble ensemble(table_, hiddenCount, set_.labels().size() + 1, 1);
+    ensemble.train({.epochCount = epochCount}, distorted(examples), report);
     return ensemble;
+  }
+  Ensemble::PrepareEpoch distorted(std::span<const Example> examples) {
+    return [this, examples](u32 epoch) -> const FeatureTable& {
+      reader_.read(set_.inks(), examples, Distortion, epoch + 1, table_);
+      return table_;
+    };
   }
 
   std::vector<WordPieces> findLetters(Ensemble& ensemble) {
     return WordAligner(reader_, set_.labels(), set_.singleCharacters()).align(ensemble, words_);
   }
 
-  /// Small letters are frequent in words and rare in forms. What the networks learnt of that counts only in part.
-  std::vector<f32> frequencyOffsets() const {
-    constexpr f32 ForgottenShare = 0.3f;
-    std::vector<f32> offsets(set_.labels().size());
-    for (const Example& example : set_.examples()) {
-      if (example.label < offsets.size()) offsets[example.label]++;
-    }
-    f32 mean = 0;
-    for (f32& offset : offsets) mean += (offset = std::log(offset)) / f32(offsets.size());
-    for (size_t i = 0; i < offsets.size(); i++) {
-      offsets[i] = set_.labels()[i].size() == 1 ? ForgottenShare * (mean - offsets[i]) : 0;
+  /// Some capitals are only larger than their small letters. The networks do not see sizes, so they go by what is
+  /// frequent; the classifier, which compares sizes, would hardly be heard.
+  std::vector<f32> caseOffsets() const {
+    constexpr std::string_view alikeInBothCases = "ckopsuvwxyz";
+    constexpr f32 ForgottenShare = 0.6f;
+    std::vector<f32> counts(set_.labels().size() + 1), offsets(set_.labels().size());
+    for (const Example& example : set_.examples()) counts[example.label]++;
+    for (const char letter : alikeInBothCases) {
+      const u16 small = set_.outputOf({&letter, 1});
+      const char otherCase = char(letter ^ 0x20);
+      const u16 capital = set_.outputOf({&otherCase, 1});
+      if (std::max(small, capital) >= offsets.size()) continue;
+      offsets[small] = ForgottenShare / 2 * std::log(counts[capital] / counts[small]);
+      offsets[capital] = -offsets[small];
     }
     return offsets;
   }
@@ -111,6 +125,7 @@ class Trainer {
   std::vector<LabelledInk> words_;
   TrainingSet set_;
   ExampleReader reader_;
+  FeatureTable table_;
   Random random_{5};
 };
 
@@ -118,7 +133,8 @@ class Trainer {
 
 int main(int argc, char** argv) try {
   if (argc != 3 && argc != 4) {
-    std::fprintf(stderr, "usage: train_model <folder with labelled ink> <model to write> [<folder for held-out ink>]\n");
+    std::fprintf(stderr,
+                 "usage: train_model <folder with labelled ink> <model to write> [<folder for held-out ink>]\n");
     return 2;
   }
   const std::filesystem::path folder = argv[1];

@@ -19,6 +19,21 @@ constexpr u8 ByteFirstMatrix = 1 << 4;  ///< the second one has a column of larg
 /// The fixed-point softmax counts whatever lies this far below the largest sum, if that is large enough itself.
 constexpr f32 SoftmaxRoom = 18;
 
+Owned<WeightBlob> storedWeights(Context& ctx, FloatMlp& network) {
+  const NetworkShape& shape = network.shape();
+  Owned<WeightMatrixSet> blob =
+      create<WeightMatrixSet>(ctx, WeightMatrixSet::Parameters{.networkTag = NetworkTag,
+                                                               .flags = ByteFirstMatrix,
+                                                               .fractionBits = FractionBits,
+                                                               .inputCount = shape.inputCount,
+                                                               .hiddenCount = shape.hiddenCount,
+                                                               .unitCount = 0,
+                                                               .memberCount = 0,
+                                                               .outputCount = shape.outputCount});
+  require(blob && blob->importFloatWeights(ctx, &network), "weights");
+  return {ctx, blob.give()};
+}
+
 /// `ranges` tell how the trainer changed the inputs, which the product does not; input `constant` is always 1.
 Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::span<const InputRange> ranges,
                                 size_t constant) {
@@ -44,17 +59,21 @@ Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::sp
     }
     weights.second.weight(output, 0) += SoftmaxRoom;
   }
-  Owned<WeightMatrixSet> blob = create<WeightMatrixSet>(
-      ctx, WeightMatrixSet::Parameters{.networkTag = NetworkTag,
-                                       .flags = ByteFirstMatrix,
-                                       .fractionBits = FractionBits,
-                                       .inputCount = shape.inputCount,
-                                       .hiddenCount = shape.hiddenCount,
-                                       .unitCount = 0,
-                                       .memberCount = 0,
-                                       .outputCount = shape.outputCount});
-  require(blob && blob->importFloatWeights(ctx, network.get()), "weights");
-  return {ctx, blob.give()};
+  return storedWeights(ctx, *network);
+}
+
+/// From the hidden layer of a network to a confidence for each label.
+Owned<WeightBlob> storedStage(Context& ctx, const Matrix& trained, size_t hiddenCount, size_t labelCount) {
+  Owned<FloatMlp> stage = create<FloatMlp>(
+      ctx, NetworkShape{.networkTag = NetworkTag, .inputCount = u32(hiddenCount), .outputCount = u32(labelCount + 1)},
+      nullptr, FloatWeights{});
+  require(bool(stage), "confidence stage");
+  for (u32 label = 0; label < labelCount; label++) {
+    for (u32 unit = 0; unit < hiddenCount; unit++) {
+      stage->weights().first.weight(label + 1, unit) = trained.row(unit)[label];
+    }
+  }
+  return storedWeights(ctx, *stage);
 }
 
 /// An apostrophe and a quotation mark stand once more behind the alphabet and the gap.
@@ -112,6 +131,13 @@ void saveModel(const Model& model, const std::filesystem::path& path) {
     const size_t constant = usedGroups[i] == TrajectoryFeatures ? size_t(7 * resource.featureSizeA) : 0;
     resource.networksA[usedGroups[i]] =
         storedNetwork(ctx, model.letters->network(i), model.letters->inputRanges(i), constant);
+    resource.networksB[usedGroups[i]] =
+        storedStage(ctx, model.confidences[i], model.letters->network(i).hiddenCount, entries.size());
+  }
+  resource.hasSecondSet = 1;
+  require(resource.calibration.create(ctx, u32(entries.size()), std::size(usedGroups)), "calibration");
+  for (u32 label = 0; label < entries.size(); label++) {
+    for (u32 i = 0; i < std::size(usedGroups); i++) resource.calibration.setCell(label, i, {.offset = 0, .slope = 1});
   }
   resource.maskedNetwork = storedNetwork(ctx, model.pairs->network(0), model.pairs->inputRanges(0), 0);
   resource.limitCount = 1;

@@ -16,10 +16,12 @@ inline constexpr FeatureGroup usedGroups[] = {TrajectoryFeatures, RasterFeatures
 void chooseFeatures(ClassifierResource514&);
 
 struct Model {
-  std::span<const std::string> labels;  ///< in the order of the networks' outputs; the last output is ink without a label
+  std::span<const std::string>
+      labels;  ///< in the order of the networks' outputs; the last output is ink without a label
   const Ensemble* letters;
-  const Ensemble* pairs;  ///< tells whether two strokes belong to one letter
-  u32 longestLetter;        ///< in strokes
+  std::span<const Matrix> confidences;  ///< see `Ensemble::learnConfidences`
+  const Ensemble* pairs;                ///< tells whether two strokes belong to one letter
+  u32 longestLetter;                    ///< in strokes
 };
 
 void saveModel(const Model&, const std::filesystem::path&);

@@ -16,8 +16,10 @@ f32 squash(f32 x) {
   return x < 0 ? -value : value;
 }
 
+}  // namespace
+
 /// Adam, with the decay apart from the gradient.
-void step(Weights& weights, const StepSettings& settings) {
+void improveWeights(Weights& weights, const StepSettings& settings) {
   constexpr f32 Mean = 0.9f, Square = 0.99f;
   const f32 meanShare = 1 - std::pow(Mean, f32(settings.number));
   const f32 squareShare = 1 - std::pow(Square, f32(settings.number));
@@ -33,8 +35,6 @@ void step(Weights& weights, const StepSettings& settings) {
     values[i] = kept * values[i] - rate * means[i] / (std::sqrt(squares[i] / squareShare) + 1e-8f);
   }
 }
-
-}  // namespace
 
 void Weights::randomize(size_t usedRows, size_t usedWidth, Random& random) {
   const f32 range = 1 / std::sqrt(f32(usedRows));
@@ -88,8 +88,8 @@ void Perceptron::improve(const StepSettings& settings) {
     hiddenErrors_.values[i] *= factor * (1 - squashed * squashed);  // nothing for unit 0, which is 1
   }
   multiplyTransposed(inputs_, hiddenErrors_, first.gradient);
-  step(first, settings);
-  step(second, settings);
+  improveWeights(first, settings);
+  improveWeights(second, settings);
 }
 
 }  // namespace tavorine::train

@@ -19,6 +19,8 @@ struct StepSettings {
   f32 rate, decay;
   u32 number;  ///< of the step, from 1 on
 };
+/// One step down the gradient.
+void improveWeights(Weights&, const StepSettings&);
 
 class Perceptron {
  public:
@@ -27,6 +29,7 @@ class Perceptron {
 
   /// A row for each sample of the batch; what is beyond the input count must be 0.
   Matrix& inputs() { return inputs_; }
+  const Matrix& hidden() const { return hidden_; }
   const Matrix& outputs() const { return outputs_; }
   /// How much worse the result gets with each output.
   Matrix& outputErrors() { return outputErrors_; }

@@ -10,7 +10,9 @@
 namespace tavorine::train {
 
 constexpr size_t Lanes = 16;
-constexpr size_t paddedWidth(size_t width) { return (width + Lanes - 1) / Lanes * Lanes; }
+constexpr size_t paddedWidth(size_t width) {
+  return (width + Lanes - 1) / Lanes * Lanes;
+}
 
 /// Rows of floats, one after the other.
 struct Matrix {
