@@ -1,6 +1,5 @@
 // What happens between receiving strokes and writing vectors: the ink is resampled, measured and distributed over the
 // runs and grid cells.
-#include <ranges>
 
 #include "core/fixed_maths.h"
 #include "engines/features/feature_classifier.h"
@@ -85,8 +84,7 @@ bool FeatureClassifier::measureInk(Context& ctx) {
 
 void FeatureClassifier::measureGlobal() {
   const i32 pointCount = i32(ink_.points.count());
-  const PointStatistics all =
-      measurePoints(ink_.points.data(), traits_.data(), std::views::iota(0u, ink_.points.count()));
+  const PointStatistics all = measurePoints(ink_.points.data(), traits_.data(), IndexRange{0, ink_.points.count()});
   const auto countFeature = [](i32 count) { return count * 2048 / 3 - 1024; };
   const i32 sides = width_ + height_;
   i32* const features = globalFeatures_;

@@ -1,7 +1,6 @@
 // How measured ink becomes vectors. Networks were trained on exactly these numbers: formulas, rounding and order are
 // part of their stored form.
 #include <bit>
-#include <ranges>
 
 #include "engines/features/feature_classifier.h"
 #include "engines/features/point_statistics.h"
@@ -55,7 +54,7 @@ void FeatureClassifier::writeRuns(VectorWriter& vector) const {
   u32 begin = 0;
   for (const u32 end : runs.ends) {
     const PointStatistics run =
-        measurePoints(ink_.points.data(), traits_.data(), std::views::iota(std::exchange(begin, end), end));
+        measurePoints(ink_.points.data(), traits_.data(), IndexRange{std::exchange(begin, end), end});
     const i32 more = run.count == 0 ? 0 : unit;
     i32 features[20] = {
         2 * ratioQ10(run.meanX, width_) - 1024,

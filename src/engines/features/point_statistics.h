@@ -18,11 +18,28 @@ struct PointStatistics {
   i32 countOf(PointTrait trait) const { return traits[std::countr_zero(u32(trait))]; }
 };
 
-/// `indices` is any range of point indices.
+/// The points from `first` up to, not including, `last`.
+struct IndexRange {
+  struct Iterator {
+    u32 index;
+    u32 operator*() const { return index; }
+    Iterator& operator++() {
+      index++;
+      return *this;
+    }
+    bool operator==(const Iterator&) const = default;
+  };
+  u32 first, last;
+  Iterator begin() const { return {first}; }
+  Iterator end() const { return {last}; }
+  size_t size() const { return last - first; }
+};
+
+/// `indices` is an `IndexRange` or a list of point indices.
 template <class Indices>
 PointStatistics measurePoints(const Point<i16>* points, const u16* traits, const Indices& indices) {
   PointStatistics result;
-  result.count = i32(std::ranges::size(indices));
+  result.count = i32(indices.size());
   if (result.count == 0) return result;
   result.minX = result.minY = INT16_MAX;
   u32 sumX = 0, sumY = 0;  // 15-bit coordinates: room for 131072 points
