@@ -76,10 +76,11 @@ Owned<WeightBlob> storedStage(Context& ctx, const Matrix& trained, size_t hidden
   return storedWeights(ctx, *stage);
 }
 
-/// An apostrophe and a quotation mark stand once more behind the alphabet and the gap.
+/// Behind the letters come what is no character, the line break and the gap, none of which has a shape, and once more
+/// an apostrophe and a quotation mark.
 void describeLabels(Context& ctx, const Model& model, CompactModel512& out) {
   std::vector<std::string> labels(model.labels.begin(), model.labels.end());
-  labels.insert(labels.end(), {"", "", "'", "\""});
+  labels.insert(labels.end(), {"", "", "", "'", "\""});
   const u32 categories[] = {u32(LabelCategory::Plain)};
   std::vector<i8> groups, usual, others;
   for (const std::string& label : labels) {
@@ -124,15 +125,17 @@ void saveModel(const Model& model, const std::filesystem::path& path) {
   std::vector<host::AlphabetEntry> entries;
   for (const std::string& label : model.labels) entries.push_back({.text = label});
   entries.push_back({.reserved = true, .role = &HostAlphabet::reservedLabel1});
+  const u16 outputCount = u16(entries.size());
+  entries.push_back({.text = "\n"});  // never read from ink, but written where a new line begins
   resource.labelSet = Owned(ctx, static_cast<HostAlphabet*>(engine.makeAlphabet(entries).give()));
-  resource.outputCount = u16(entries.size());
+  resource.outputCount = outputCount;
   for (u32 i = 0; i < std::size(usedGroups); i++) {
     // The trajectory has its constant behind the path.
     const size_t constant = usedGroups[i] == TrajectoryFeatures ? size_t(7 * resource.featureSizeA) : 0;
     resource.networksA[usedGroups[i]] =
         storedNetwork(ctx, model.letters->network(i), model.letters->inputRanges(i), constant);
     resource.networksB[usedGroups[i]] =
-        storedStage(ctx, model.confidences[i], model.letters->network(i).hiddenCount, entries.size());
+        storedStage(ctx, model.confidences[i], model.letters->network(i).hiddenCount, outputCount);
   }
   resource.hasSecondSet = 1;
   require(resource.calibration.create(ctx, u32(entries.size()), std::size(usedGroups)), "calibration");
