@@ -9,10 +9,6 @@ namespace tavorine::runtime {
 
 // ---- blocks ----
 
-bool ByteInput::readHeader(Context& ctx, BlockHeader& header) {
-  return read(ctx, &header, sizeof header);
-}
-
 void ByteInput::openBlock(Context& ctx, u64 size) {
   const u64 end = position(ctx) + size;
   blocks_.push_back({.end = end, .outerLimit = limit_});

@@ -42,7 +42,6 @@ class ByteInput : public ByteStream {
   virtual u32 peek(Context&, void* to, u32 bytes) = 0;
   virtual const u8* currentAddress() const { return nullptr; }
 
-  bool readHeader(Context&, BlockHeader& header);
   /// Starts a block that `size` bytes from here ends.
   void openBlock(Context&, u64 size);
   /// Goes to the end of the innermost block, whatever was read of it.

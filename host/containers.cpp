@@ -7,7 +7,6 @@
 #include <unordered_map>
 #include <vector>
 
-#include "core/numbers.h"
 #include "host/memory.h"
 
 namespace tavorine {

@@ -3,6 +3,7 @@
 
 #include "host/engine.h"
 #include "host/recognizer_root.h"
+#include "host/state.h"
 
 namespace tavorine::host {
 

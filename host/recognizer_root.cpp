@@ -1,5 +1,10 @@
 #include "host/recognizer_root.h"
 
+#include <unordered_map>
+
+#include "host/memory.h"
+#include "host/state.h"
+
 namespace tavorine::runtime {
 
 static_assert(sizeof(RecognizerRoot) == sizeof(HostRecognizerRoot));

@@ -2,10 +2,7 @@
 // recognizer's current worker, or a recorder) what is new to it.
 #pragma once
 
-#include <unordered_map>
-
 #include "host/input_recorder.h"
-#include "host/state.h"
 
 namespace tavorine::runtime {
 

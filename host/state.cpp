@@ -2,8 +2,6 @@
 
 #include <dlfcn.h>
 
-#include <algorithm>
-
 #include "tavorine/host_types.h"
 
 namespace tavorine::runtime {

@@ -36,7 +36,7 @@ bool Reader::init(Context&, std::unique_ptr<ByteInput> input) {
 
 bool Reader::readBlockHeader(Context& ctx, u16* tag, u16* version) {
   BlockHeader header;
-  if (!input().readHeader(ctx, header)) return false;
+  if (!input().read(ctx, &header, sizeof header)) return false;
   if (tag) *tag = header.tag;
   if (version) *version = header.version;
   return orOutOfMemory([&] {

@@ -24,7 +24,6 @@ class TextTable {
   /// Gives the next number to a new text, or to none when it is empty. Without memory nothing changes.
   bool add(Context&, std::string_view text);
 
-  void clear() { *this = TextTable(); }
   u32 memorySize() const { return bytes_.memorySize() + ends_.memorySize() + index_.memorySize(); }
 
  private:

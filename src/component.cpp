@@ -17,8 +17,7 @@ constinit const DependencyBlock dependency = {
     .maths = {4, 2, {KindStatic, 12, -1, -1, &EngineServices::statics.maths, nullptr, nullptr}, 0x01000002, 0},
 };
 
-}  // namespace
-
+/// The descriptor itself, or its basic part for hosts that read no other form.
 const void* chooseDescriptorForm(Context& ctx, const ExtendedTypeDescriptor& descriptor) {
   const HostCapabilities* host = ctx.types->hostCapabilities(ctx, 1);
   const uintptr_t flags = host->flags;
@@ -41,6 +40,8 @@ i32 registerTypes(Context& ctx, AcceptType accept, void* user) {
   }
   return accepted;
 }
+
+}  // namespace
 
 }  // namespace tavorine
 

@@ -35,11 +35,6 @@ namespace tavorine {
 
 namespace {
 
-/// Stands for every class that this version does not have.
-struct MissingType : SharedObject {
-  static constexpr u32 typeId = 0;
-};
-
 i32 refuse(Context& ctx, Object*) {
   ctx.fail(ErrorNotImplemented);
   return 0;
@@ -53,7 +48,8 @@ constexpr InitialiserTable refusingInitialisers = {
 };
 constexpr ObjectMethods missingMethods = {.destroy = [](Context&, Object*) {},
                                           .getClass = [](Context&, const Object*) -> Class* { return nullptr; }};
-constexpr ClassRecord missingClass = {.instanceSize = [] { return u32(sizeof(MissingType)); },
+/// Stands for every class that this version does not have.
+constexpr ClassRecord missingClass = {.instanceSize = [] { return u32(sizeof(SharedObject)); },
                                       .methods = &missingMethods,
                                       .initialisers = &refusingInitialisers,
                                       .queryInterface = nullptr,

@@ -3,17 +3,13 @@
 //
 //   measure_feature_ranges characters.txt
 //
-// Each line of the file is one character: label, writer and ink, separated by tabs. Strokes are separated by ";",
-// points by a space, the coordinates of a point by ",".
+// Each line of the file is one character, see labelled_ink.h.
 #include <cmath>
 #include <cstdio>
-#include <fstream>
-#include <sstream>
-#include <string>
-#include <vector>
+#include <stdexcept>
 
 #include "engines/features/feature_classifier.h"
-#include "host/engine.h"
+#include "labelled_ink.h"
 
 using namespace tavorine;
 
@@ -42,15 +38,11 @@ struct Spread {
   }
 };
 
-bool readInk(Context& ctx, const std::string& line, PointSequenceList& ink) {
+bool loadInk(Context& ctx, const LabelledInk& from, PointSequenceList& ink) {
   clearPointSequenceList(ink);
-  std::istringstream strokes(line.substr(line.rfind('\t') + 1));
-  for (std::string stroke; std::getline(strokes, stroke, ';');) {
+  for (const Stroke& stroke : from.strokes) {
     if (!openPointSequence(ctx, ink)) return false;
-    std::istringstream points(stroke);
-    int x, y;
-    char comma;
-    while (points >> x >> comma >> y) {
+    for (const auto& [x, y] : stroke) {
       if (!appendSequencePoint(ctx, ink, i16(x), i16(y))) return false;
     }
   }
@@ -59,12 +51,8 @@ bool readInk(Context& ctx, const std::string& line, PointSequenceList& ink) {
 
 }  // namespace
 
-int main(int argc, char** argv) {
-  std::ifstream file(argc > 1 ? argv[1] : "");
-  if (!file) {
-    std::fprintf(stderr, "usage: measure_feature_ranges characters.txt\n");
-    return 1;
-  }
+int main(int argc, char** argv) try {
+  if (argc != 2) throw std::runtime_error("usage: measure_feature_ranges characters.txt");
   host::Engine engine;
   Context& ctx = engine.context();
   LightPart<FeatureClassifier> classifier;
@@ -86,9 +74,10 @@ int main(int argc, char** argv) {
   const i16 unstretched[Count] = {};
   Spread runs, shapes;
   PointSequenceList ink;
-  for (std::string line; std::getline(file, line);) {
+  for (const LabelledInk& character : readLabelledInk(argv[1])) {
     i16 vector[Count];
-    if (!readInk(ctx, line, ink) || !classifier->loadFeatureClassifierInput(ctx, &ink, 0, i32(ink.count()), 0, 0)) {
+    if (!loadInk(ctx, character, ink) ||
+        !classifier->loadFeatureClassifierInput(ctx, &ink, 0, i32(ink.count()), 0, 0)) {
       return 1;
     }
     classifier->extractFeatureVectorC(unstretched, unstretched, vector);
@@ -99,4 +88,7 @@ int main(int argc, char** argv) {
   }
   runs.print("usualRunRanges");
   shapes.print("usualShapeRanges");
+} catch (const std::exception& error) {
+  std::fprintf(stderr, "%s\n", error.what());
+  return 1;
 }

@@ -1,7 +1,7 @@
 // What classifiers answer alike, so that each writes down only what it does in its own way.
 #pragma once
 
-#include "families/character_recognizer.h"
+#include "families/recognition_pipeline.h"
 
 namespace tavorine {
 
@@ -37,7 +37,11 @@ constexpr CharacterRecognizer::Methods classifierMethods() {
       .getSpanCountSecondary = slot<&T::getSpanCount>,
       .getSpanIndex = [](Context&, Self*, i32, i32 hypothesis) { return hypothesis; },
       .hypothesisCount = slot<&T::getSpanCount>,
-      .getCandidateListSize = slot<&T::getCandidateListSize>,
+      .getCandidateListSize =
+          [](Context&, Self* self) {
+            const i32(&setting)[5] = self->pipeline->listSetting;
+            return setting[0] == 0 && setting[4] != RecognitionPipeline::Unset ? setting[4] : T::UsualListSize;
+          },
       .selectSegment = slot<&T::selectSegment>,
       .getQueryCandidateCount = [](Context&, Self*, const PathStep*) { return 1u; },
       .getQueryCandidate = [](Context&, Self*, const PathStep* step, u32) { return u32(step->span); },
@@ -59,7 +63,10 @@ constexpr CharacterRecognizer::Methods classifierMethods() {
       .positionOfKey = [](Context&, Self*, i32 key) { return key >> 1; },
       .isAlternative = [](Context&, Self*, i32, i32) { return 0u; },
       .getInputRange = slot<&T::getInputRange>,
-      .getFullInputRange = slot<&T::getFullInputRange>,
+      .getFullInputRange =
+          [](Context& ctx, Self* self, CallerItemBuffer* out) {
+            self->getInputRange(ctx, 0, 2 * self->getPositionCount(ctx) - 1, 0, out);
+          },
       .writeSegmentLabels = slot<&T::writeSegmentLabels>,
       .getRankedLabelScore = slot<&T::getRankedLabelScore>,
       .groupHasTracer = [](Context&, Self*, u32) { return 0; },

@@ -1,5 +1,5 @@
-// The tables through which the host hands ink to a feature classifier. They hold what the class has; the rest of their
-// slots is empty.
+// The tables through which the host hands ink to a feature classifier. They hold what every such class has; the rest of
+// their slots is empty.
 #pragma once
 
 #include "core/class_kit.h"
@@ -7,22 +7,10 @@
 
 namespace tavorine {
 
-/// For interfaces 154, 159 and 160.
-template <class T>
-inline constexpr InkInput<f32> fullInkInput = [] {
-  InkInput<f32> table{};
-  table.resetInput = slot<&T::resetClassifierInput>;
-  table.setGuideByGap = slot<&T::setGuideByGap>;
-  table.setGuideByKind = slot<&T::setGuideByKind>;
-  table.addStroke = slot<&T::addStroke>;
-  if constexpr (requires { &T::addTypedText; }) table.addTypedText = slot<&T::addTypedText>;
-  return table;
-}();
-
-/// For interfaces 155 and 156.
-template <class T>
-inline constexpr ShortInkInput<f32> shortInkInput = [] {
-  ShortInkInput<f32> table{};
+/// `Table` is the full form or the short one.
+template <class T, class Table>
+inline constexpr Table inkInput = [] {
+  Table table{};
   table.resetInput = slot<&T::resetClassifierInput>;
   table.setGuideByGap = slot<&T::setGuideByGap>;
   table.setGuideByKind = slot<&T::setGuideByKind>;

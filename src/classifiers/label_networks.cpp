@@ -46,7 +46,7 @@ bool LabelNetworks::evaluate(Context& ctx, const SegmentFeatures& features, cons
         !network->evaluateSoftmaxMasked(ctx, mask) || !network->applyPriorsMasked(ctx, mask, apart)) {
       return false;
     }
-    if (stages_[group] && stages_[group]->shape().hiddenCount) stages_[group]->computeHidden(ctx);
+    if (stages_[group]) stages_[group]->computeHidden(ctx);
   }
   return true;
 }

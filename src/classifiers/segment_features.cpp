@@ -1,6 +1,7 @@
 #include "classifiers/segment_features.h"
 
 #include "engines/networks/fixed_matrix.h"
+#include "families/character_recognizer.h"
 
 namespace tavorine {
 

@@ -14,8 +14,6 @@
 // networks get them divided by 1.0.
 #pragma once
 
-#include "engines/networks/block_layout.h"
-#include "families/character_recognizer.h"
 #include "resources/feature_resource.h"
 
 namespace tavorine {

@@ -210,12 +210,6 @@ bool TypedTextClassifier::classifyInk(Context&, i32 limit, i32, u8* done) {
   return true;
 }
 
-i32 TypedTextClassifier::getCandidateListSize(Context&) {
-  constexpr i32 UsualSize = 150;
-  const i32(&setting)[5] = pipeline->listSetting;
-  return setting[0] == 0 && setting[4] != RecognitionPipeline::Unset ? setting[4] : UsualSize;
-}
-
 // ---- what lies between two segments ----
 
 const TypedTextClassifier::Break& TypedTextClassifier::breakBefore(i32 position) const {
@@ -290,10 +284,6 @@ void TypedTextClassifier::getInputRange(Context&, i32 firstKey, i32 lastKey, u8,
     }
   }
   out->count = 1;
-}
-
-void TypedTextClassifier::getFullInputRange(Context& ctx, CallerItemBuffer* out) {
-  getInputRange(ctx, 0, 2 * positionCount_ - 1, 0, out);
 }
 
 // ---- tables ----

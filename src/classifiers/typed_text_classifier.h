@@ -14,6 +14,7 @@ namespace tavorine {
 class TypedTextClassifier final : public CharacterRecognizer {
  public:
   static constexpr u32 typeId = 518;
+  static constexpr i32 UsualListSize = 150;
 
   bool init(Context&) { return true; }
 
@@ -63,7 +64,6 @@ class TypedTextClassifier final : public CharacterRecognizer {
   // ---- queries ----
 
   i32 getSpanCount(Context&, i32) { return 1; }
-  i32 getCandidateListSize(Context&);
   bool selectSegment(Context&, i32, i32, u8, LinguisticGraph*) { return true; }
   i32 positionGroupAt(Context&, i32) { return lineBreakCount_; }
   bool isQueryLabelEnabled(Context&, const PathStep*) { return true; }
@@ -76,7 +76,6 @@ class TypedTextClassifier final : public CharacterRecognizer {
   Label getRankedLabel(Context&, i32 position, i32, u32 rank);
   f32 getRankedLabelScore(Context&, i32, i32, Label) { return 1; }
   void getInputRange(Context&, i32 firstKey, i32 lastKey, u8 beforeInk, CallerItemBuffer*);
-  void getFullInputRange(Context&, CallerItemBuffer*);
   i32 writeSegmentLabels(Context&, Label* labels, i32 end, i32 previousPosition, u16 previousSpan, Label previousLabel,
                          i32 position, u16 span, Label, MarkerKind);
 

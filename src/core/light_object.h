@@ -3,7 +3,6 @@
 #pragma once
 
 #include <new>
-#include <span>
 
 #include "tavorine/context.h"
 
@@ -83,24 +82,21 @@ class LightPart {
   ~LightPart() { reset(); }
   bool init(Context& ctx, const void* parameters = nullptr, u32 length = 0) {
     reset();
-    alive_ = lightObjectInit(ctx, object(), T::record, parameters, length);
-    if (alive_) ctx_ = &ctx;
-    return alive_;
+    if (lightObjectInit(ctx, get(), T::record, parameters, length)) ctx_ = &ctx;
+    return ctx_ != nullptr;
   }
   void reset() {
-    if (alive_) T::record.fini(*ctx_, object());
-    alive_ = false;
+    if (ctx_) T::record.fini(*ctx_, get());
+    ctx_ = nullptr;
   }
-  T* get() { return object(); }
-  T* operator->() { return object(); }
-  T& operator*() { return *object(); }
-  explicit operator bool() const { return alive_; }
+  T* get() { return reinterpret_cast<T*>(storage_); }
+  T* operator->() { return get(); }
+  T& operator*() { return *get(); }
+  explicit operator bool() const { return ctx_ != nullptr; }
 
  private:
-  T* object() { return reinterpret_cast<T*>(storage_); }
   alignas(T) unsigned char storage_[sizeof(T)];
-  Context* ctx_ = nullptr;
-  bool alive_ = false;
+  Context* ctx_ = nullptr;  ///< null: there is no object
 };
 
 }  // namespace tavorine

@@ -66,7 +66,7 @@ constexpr Cost toCost(f64 units) {
   return cost > CostImpossible ? CostImpossible : cost < CostLowest ? CostLowest : cost;
 }
 
-/// The only way costs are added: the sum stops at "impossible".
+/// The sum stops at "impossible". What a whole text costs can be more and is summed in 64 bits.
 constexpr void addCost(Cost& sum, Cost more) {
   const i64 total = i64(sum) + more;
   sum = total > CostImpossible ? CostImpossible : total < CostLowest ? CostLowest : Cost(total);

@@ -42,7 +42,7 @@ bool TaskRunner::runTask(Context& ctx, Object* task, void* argument) {
 
 void TaskRunner::setTaskProgress(Context&, Object* task, f32 progress) {
   TaskRecord* own = nullptr;
-  f32 weights = 0, done = 0, plainSum = 0;
+  f32 weights = 0, done = 0;
   for (TaskRecord& record : tasks_) {
     weights += record.weight;
     done += record.weight * record.progress;
@@ -53,8 +53,8 @@ void TaskRunner::setTaskProgress(Context&, Object* task, f32 progress) {
   own->progress = progress;
   if (weights == 0) {
     // Tasks without weight count alike.
-    for (const TaskRecord& record : tasks_) plainSum += record.progress;
-    done = plainSum;
+    done = 0;
+    for (const TaskRecord& record : tasks_) done += record.progress;
     weights = f32(tasks_.count());
   }
   overall_ = std::min(1.0f, std::max(overall_, done / weights));

@@ -63,13 +63,19 @@ void PlainDecoder::setPositionCount(Context&, i32 count, i32, i32) {
   positionCount_ = std::clamp(count, 0, positionCount_);
 }
 
-bool PlainDecoder::decode(Context& ctx, TaskRunner* runner, i32 limit) {
+ClassifierResource* PlainDecoder::beginQuestions(Context& ctx) {
   ClassifierResource* resource = recognizer_ ? recognizer_->getClassifierResource(ctx) : nullptr;
   if (!pipeline || !resource || !resource->labelSet) return ctx.fail(ErrorNotReady, this);
   if (recognizer_->has(&CharacterRecognizer::Methods::beginDecoding)) {
     const u8 hideEnd = 1;
     recognizer_->beginDecoding(ctx, &hideEnd);
   }
+  return resource;
+}
+
+bool PlainDecoder::decode(Context& ctx, TaskRunner* runner, i32 limit) {
+  ClassifierResource* resource = beginQuestions(ctx);
+  if (!resource) return false;
   const i32 available = recognizer_->getPositionCount(ctx);
   limit = limit == -1 ? available : std::min(limit, available);
   if (positionCount_ >= limit) return true;

@@ -9,6 +9,8 @@
 
 namespace tavorine {
 
+struct ClassifierResource;
+
 class PlainDecoder final : public RecognitionDecoder {
  public:
   static constexpr u32 typeId = 575;
@@ -64,12 +66,15 @@ class PlainDecoder final : public RecognitionDecoder {
     }
   };
 
+  /// The recognizer's resource, once the recognizer is ready to be asked about its input. Reports when there is none.
+  ClassifierResource* beginQuestions(Context&);
   bool startSearch(Context&, const Basis&);
   bool learnLabels(Context&);
   Label gapLabel() const { return Label(basis_.labelCount); }
   bool isInkGap(Label label) const { return label == lineBreakGap_ || label == spaceGap_ || label == noBreakSpaceGap_; }
 
   // The search at one position, in plain_search.cpp.
+  static constexpr u16 Unranked = 65535;
   bool findHypotheses(Context&, i32 position);
   void tryLabels(Context&, const PathStep& segment, NBestList&);
   void tryReadings(Context&, const PathStep& segment, Label, u16 rank, NBestList&);

@@ -54,12 +54,8 @@ class PlainResultWriter {
 };
 
 bool PlainResultWriter::begin() {
-  ClassifierResource* resource = recognizer_.getClassifierResource(ctx_);
-  if (!resource || !resource->labelSet) return ctx_.fail(ErrorNotReady, &decoder_);
-  if (recognizer_.has(&CharacterRecognizer::Methods::beginDecoding)) {
-    const u8 hideEnd = 1;
-    recognizer_.beginDecoding(ctx_, &hideEnd);
-  }
+  ClassifierResource* resource = decoder_.beginQuestions(ctx_);
+  if (!resource) return false;
   alphabet_ = resource->labelSet.get();
   isRaw_ = decoder_.pipeline->wantsRawResults();
   isolatesForms_ = !isRaw_ && alphabet_->hasLigatures(ctx_);
@@ -257,13 +253,10 @@ bool PlainResultWriter::fillEntry(PackedLabelKey key, const PlainHypothesis& rec
   entry.secondScore = recognizer_.getRankedLabelScore(ctx_, position, hypothesis, written);
   entry.cost = CostImpossible;
   if (decoder_.ranksLabels_) {
-    entry.cost = recognizer_.getPositionCost(ctx_, {.recognizer = &recognizer_,
-                                                    .position = position,
-                                                    .hypothesis = hypothesis,
-                                                    .rank = 65535,
-                                                    .label = record.label,
-                                                    .classIndex = classOfLabel(classes_, record.label, 0).shape,
-                                                    .rankLimit = 1});
+    PathStep step = decoder_.stepOnto(position, record.span(), hypothesis);
+    step.label = record.label;
+    const LabelClass ownClass = classOfLabel(classes_, record.label, 0);
+    entry.cost = decoder_.labelCost(ctx_, step, ownClass, PlainDecoder::Unranked);
   }
   if (record.label == decoder_.unreadable_) entry.flags |= LabelEntry::IsUnreadable;
   InkMark mark{};
@@ -331,9 +324,8 @@ bool PlainResultWriter::addLabels(LabelNode& node) {
                               hypothesis >= recognizer_.hypothesisCount(ctx_, position))) {
     return true;
   }
-  const KeyRange range = place.isDistance() ? KeyRange{position, position + place.distance()}
-                                            : KeyRange{recognizer_.segmentStartKey(ctx_, position, hypothesis),
-                                                       recognizer_.segmentEndKey(ctx_, position, hypothesis)};
+  KeyRange range = inkRangeOfKey(ctx_, place, &recognizer_);
+  if (place.isDistance()) std::swap(range.first, range.last);  // the input is asked for as that of a separator
   if (node.items.empty() && !fetchItems(ctx_, node.items, [&](CallerItemBuffer* out) {
         recognizer_.getInputRange(ctx_, range.first, range.last, place.beforeInk(), out);
       })) {

@@ -7,7 +7,6 @@ namespace tavorine {
 
 namespace {
 
-constexpr u16 Unranked = 65535;
 constexpr u16 RankCount = 20;  ///< labels that a recognizer lists for a segment
 /// Some recognizers make a step cheaper by a unit or two, so that it wins a tie. Otherwise steps add to the cost.
 constexpr Cost LeastStepCost = -2;

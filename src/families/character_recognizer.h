@@ -251,10 +251,7 @@ static_assert(offsetof(CharacterRecognizer::Methods, groupHasTracer) == 68 * siz
 /// Type 512 itself: the abstract parent of every recognizer, with nothing but its two fields.
 struct CharacterRecognizerBase final : CharacterRecognizer {
   static constexpr u32 typeId = familyId;
-  bool init(Context&) {
-    pipeline = nullptr;
-    return true;
-  }
+  bool init(Context&) { return true; }
   static const Methods table;
 };
 

@@ -75,8 +75,6 @@ struct ClassifierResource : ResourceBase {
     const ClassModel* (*getEmbeddedModel)(Context&, Self*);                       // 38
   };
 
-  bool init(Context& ctx) { return ResourceBase::init(ctx); }
-
   template <class Form>
   bool storedForm(Form& form);
 

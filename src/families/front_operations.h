@@ -1,8 +1,8 @@
 // What recognizers ask of the recognizer front and of the ink analyzer, whose classes lie above theirs: the static
-// tables of both.
+// tables of both, for `statics<FrontOperations>(ctx)`.
 #pragma once
 
-#include "core/class_kit.h"
+#include "tavorine/host_types.h"
 
 namespace tavorine {
 
@@ -15,24 +15,22 @@ class InkProcessor;
 /// Type 546. All give null before the front's first run.
 struct FrontOperations {
   static constexpr u32 typeId = 546;
-  HypothesisLattice* (*lattice)(Context&, CharacterRecognizer* front);
-  InkProcessor* (*inkProcessor)(Context&, CharacterRecognizer* front);
-  CandidateModel* (*candidateModel)(Context&, CharacterRecognizer* front);
-  HypothesisModel* (*hypothesisModel)(Context&, CharacterRecognizer* front);
+  struct Statics {
+    HypothesisLattice* (*lattice)(Context&, CharacterRecognizer* front);
+    InkProcessor* (*inkProcessor)(Context&, CharacterRecognizer* front);
+    CandidateModel* (*candidateModel)(Context&, CharacterRecognizer* front);
+    HypothesisModel* (*hypothesisModel)(Context&, CharacterRecognizer* front);
+  };
 };
 
 /// Type 324. An analyzer that is attached to an ink processor does its work whenever the processor runs.
 struct AnalyzerOperations {
   static constexpr u32 typeId = 324;
-  i32 (*attachToProcessor)(Context&, Object* analyzer, InkProcessor*);
-  Object* (*cachedResultList)(Context&, Object* analyzer);
-  void (*detachFromProcessor)(Context&, Object* analyzer);
+  struct Statics {
+    i32 (*attachToProcessor)(Context&, Object* analyzer, InkProcessor*);
+    Object* (*cachedResultList)(Context&, Object* analyzer);
+    void (*detachFromProcessor)(Context&, Object* analyzer);
+  };
 };
-
-/// The static table of the type that `Operations` names.
-template <class Operations>
-const Operations& operationsOf(Context& ctx) {
-  return *static_cast<const Operations*>(ctx.types->staticTableOf(ctx, Operations::typeId));
-}
 
 }  // namespace tavorine

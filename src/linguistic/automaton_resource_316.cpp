@@ -168,7 +168,6 @@ constinit const LabeledResource::Methods AutomatonResource316::table = [] {
   auto methods = linguisticMethods<T>();
   methods.stateCount = slot<&T::stateCount>;
   methods.createCostTable = slot<&T::createCostTable>;
-  methods.freeCostTable = slot<&T::freeCostTable>;
   methods.isAutomaton = methods.classCount = [](Context&, LabeledResource*) { return 1u; };
   methods.stateLabel = slot<&T::stateLabel>;
   methods.stateIsFinal = slot<&T::stateIsFinal>;

@@ -22,7 +22,6 @@ class AutomatonResource316 final : public LinguisticResource {
 
   u32 stateCount(Context&, u32) const { return stateLabels_.count() + 1; }
   CostTable* createCostTable(Context&, ClassifierKind);
-  void freeCostTable(Context& ctx, CostTable* table) { ctx.environment->freeMemory(ctx, table); }
   Label stateLabel(Context&, u32 state) const { return state == 0 ? LabelNone : stateLabels_[state - 1]; }
   bool stateIsFinal(Context&, u32 state) const;
   bool isSuccessorInRange(Context&, u32 state, u32 other) const;

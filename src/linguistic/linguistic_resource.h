@@ -60,6 +60,10 @@ class LinguisticResource : public LabeledResource {
   template <class ReadContents>
   bool readOldForm(FormReader& form, ReadContents readContents);
 
+  /// A cost table that is a member's own `Costs`. `fill` refuses an unknown kind of classifier.
+  template <class Costs, class Fill>
+  static CostTable* makeCostTable(Context&, ClassifierKind, Fill fill);
+
  private:
   static constexpr u32 FirstVersionWithAlphabet = 768;
 
@@ -78,6 +82,7 @@ class LinguisticResource : public LabeledResource {
   HostAlphabet* ownAlphabet(Context&) { return alphabet.get(); }
   bool visitLabels(Context&, VisitLabel, void* user);
   bool ownModes(Context&, u32* word) { return *word = modeWord, true; }
+  void freeOwnCosts(Context& ctx, CostTable* table) { ctx.environment->freeMemory(ctx, table); }
   u32 ownMinShare(Context&) { return minShare; }
   u32 ownMaxShare(Context&) { return maxShare; }
 
@@ -111,15 +116,25 @@ constexpr LabeledResource::Methods linguisticMethods() {
   methods.resourceAlphabet = slot<&LinguisticResource::ownAlphabet>;
   methods.forEachLabel = slot<&LinguisticResource::visitLabels>;
   methods.matchMode = slot<&LinguisticResource::ownModes>;
-  kit::leaveUnanswered(methods.stateCount, methods.createCostTable, methods.freeCostTable, methods.isAutomaton,
-                       methods.costTableFlag, methods.hasWordAttributeA, methods.hasWordAttributeB,
-                       methods.hasClassTrigrams, methods.stateLabel, methods.stateIsFinal, methods.isSuccessorInRange,
-                       methods.maxSuccessorCount, methods.expandState, methods.classCount, methods.stateAttributeB,
-                       methods.attributeACost, methods.wordCost, methods.wordCostAfterClass, methods.classPairCost,
+  methods.freeCostTable = slot<&LinguisticResource::freeOwnCosts>;
+  kit::leaveUnanswered(methods.stateCount, methods.createCostTable, methods.isAutomaton, methods.costTableFlag,
+                       methods.hasWordAttributeA, methods.hasWordAttributeB, methods.hasClassTrigrams,
+                       methods.stateLabel, methods.stateIsFinal, methods.isSuccessorInRange, methods.maxSuccessorCount,
+                       methods.expandState, methods.classCount, methods.stateAttributeB, methods.attributeACost,
+                       methods.wordCost, methods.wordCostAfterClass, methods.classPairCost,
                        methods.wordCostAfterClasses, methods.finalCost, methods.optionByte);
   methods.unitScaleA = slot<&LinguisticResource::ownMinShare>;
   methods.unitScaleB = slot<&LinguisticResource::ownMaxShare>;
   return methods;
+}
+
+template <class Costs, class Fill>
+CostTable* LinguisticResource::makeCostTable(Context& ctx, ClassifierKind kind, Fill fill) {
+  auto* costs = static_cast<Costs*>(ctx.environment->allocate(ctx, sizeof(Costs), 1));
+  if (!costs) return nullptr;
+  if (fill(*costs)) return static_cast<CostTable*>(static_cast<void*>(costs));
+  ctx.environment->freeMemory(ctx, costs);
+  return ctx.fail(ErrorInvalidArgument, u32(kind));
 }
 
 // ---- stored form ----

@@ -60,8 +60,8 @@ CharacterRecognizer* RecognizerWithParts::front(Context& ctx) {
 /// The analyzer no longer works in the front's ink processor.
 void RecognizerWithParts::leaveProcessor(Context& ctx) {
   CharacterRecognizer* reader = analyzer_ ? front(ctx) : nullptr;
-  if (reader && operationsOf<FrontOperations>(ctx).inkProcessor(ctx, reader)) {
-    operationsOf<AnalyzerOperations>(ctx).detachFromProcessor(ctx, analyzer_.get());
+  if (reader && statics<FrontOperations>(ctx).inkProcessor(ctx, reader)) {
+    statics<AnalyzerOperations>(ctx).detachFromProcessor(ctx, analyzer_.get());
   }
 }
 
@@ -86,8 +86,8 @@ bool RecognizerWithParts::readInk(Context& ctx, Progress callback, void* user) {
   if (!pipeline_->applyResourceDefaults(ctx) || !statics<HostRecognizerRoot>(ctx).deliver(ctx, this)) return false;
   if (analyzer_ && reader) {
     if (!reader->prepareRecognition(ctx)) return false;
-    InkProcessor* processor = operationsOf<FrontOperations>(ctx).inkProcessor(ctx, reader);
-    if (!operationsOf<AnalyzerOperations>(ctx).attachToProcessor(ctx, analyzer_.get(), processor)) return false;
+    InkProcessor* processor = statics<FrontOperations>(ctx).inkProcessor(ctx, reader);
+    if (!statics<AnalyzerOperations>(ctx).attachToProcessor(ctx, analyzer_.get(), processor)) return false;
   }
   return pipeline_->runPipeline(ctx, callback, user);
 }

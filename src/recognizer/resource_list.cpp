@@ -1,7 +1,5 @@
 #include "recognizer/resource_list.h"
 
-#include "core/numbers.h"
-
 namespace tavorine {
 
 constinit const ResourceList::Statics ResourceList::statics = {
@@ -54,8 +52,8 @@ bool ResourceList::holds(Context& ctx, const Object* resource) {
 
 // ---- with the lists in it ----
 
-bool ResourceList::containsResource(Context& ctx, const Object* resource) {
-  for (u32 i = 0; i < items_->count; i++) {
+bool ResourceList::hasAmongFirst(Context& ctx, u32 count, const Object* resource) {
+  for (u32 i = 0; i < count; i++) {
     if (item(i) == resource) return true;
     ResourceList* list = asResourceList(ctx, item(i));
     if (list && list->containsResource(ctx, resource)) return true;
@@ -63,13 +61,13 @@ bool ResourceList::containsResource(Context& ctx, const Object* resource) {
   return false;
 }
 
+bool ResourceList::containsResource(Context& ctx, const Object* resource) {
+  return hasAmongFirst(ctx, items_->count, resource);
+}
+
 bool ResourceList::occursBefore(Context& ctx, const Place* place, const Object* resource) {
   for (; place; place = place->outer) {
-    for (u32 i = 0; i < place->index; i++) {
-      if (place->list.item(i) == resource) return true;
-      ResourceList* list = asResourceList(ctx, place->list.item(i));
-      if (list && list->containsResource(ctx, resource)) return true;
-    }
+    if (place->list.hasAmongFirst(ctx, place->index, resource)) return true;
   }
   return false;
 }

@@ -55,6 +55,8 @@ class ResourceList final : public ResourceBase {
   /// Calls `visit` with each resource of the flat sequence until it returns false.
   template <class Visit>
   bool visitFlattened(Context&, const Place* outer, Visit& visit);
+  /// Whether the resource is one of the first `count` items or in a list among them.
+  bool hasAmongFirst(Context&, u32 count, const Object* resource);
   static bool occursBefore(Context&, const Place*, const Object* resource);
   ResourceBase* item(u32 index) const { return static_cast<ResourceBase*>(items_->items[index]); }
   void clear(Context&);

@@ -20,8 +20,8 @@ u32 featureOptions(u32 speedLevel) {
 
 u32 featureOptionsAlternative(u32 speedLevel) {
   // The four levels of this mode stand for the four steps of the other.
-  constexpr u32 sameLevel[] = {0, 4, 9, 13};
-  return featureOptions(speedLevel < 4 ? sameLevel[speedLevel] : 15);
+  constexpr i32 sameLevel[] = {0, 4, 9, 13};
+  return featureOptions(u32(atLevel(sameLevel, speedLevel)));
 }
 
 bool setLevelOptions(Context& ctx, RecognitionPipeline& pipeline, u32 options) {

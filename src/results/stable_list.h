@@ -8,8 +8,6 @@ namespace tavorine {
 template <class T>
 class StableList {
  public:
-  StableList() = default;
-  StableList(StableList&&) noexcept = default;
   ~StableList() { clear(); }
 
   u32 count() const { return elements_.count(); }

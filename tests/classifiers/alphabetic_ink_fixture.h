@@ -45,7 +45,6 @@ struct InkStep {
   Label label = 0;
   i8 shape = 0, previousShape = 0;
   LabelCategory category = LabelCategory::Plain, previousCategory = LabelCategory::Plain;
-  i32 previousPosition = -1;  ///< -1: where this segment begins
 };
 
 /// What belongs to one recognition, in the order in which it must end.
@@ -99,7 +98,7 @@ struct InkReader {
     Cost cost = 0;
     PathStep step{};
     step.position = asked.position;
-    step.previousPosition = asked.previousPosition >= 0 ? asked.previousPosition : asked.position - asked.span - 1;
+    step.previousPosition = asked.position - asked.span - 1;
     step.hypothesis = asked.span;
     step.span = asked.span;
     step.previousHypothesis = asked.previousSpan;

@@ -297,7 +297,7 @@ TEST_F(AlphabeticInkSteps, WeighsWhatASymbolEncloses) {
     write({{-500, 0, -400, 10}, {0, 0, 40, 63}, {50, 0, 100, 63}, symbol});
     prepare();
     EXPECT_EQ(step(), 1);
-    return reader.contextCost({.position = 3, .kind = StepKind::Enclose, .label = 1, .previousPosition = 2 * 1});
+    return reader.contextCost({.position = 3, .kind = StepKind::Enclose, .label = 1});
   };
   EXPECT_EQ(cost({0, 0, 100, 63}), 0);
   EXPECT_EQ(cost({10, 0, 100, 63}), 640 * 10) << "the symbol is 64 high";

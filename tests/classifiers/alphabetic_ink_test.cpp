@@ -1,4 +1,4 @@
-#include <chrono>
+#include <ctime>
 #include <limits>
 
 #include "classifiers/alphabetic_ink_fixture.h"
@@ -51,7 +51,7 @@ TEST_F(AlphabeticInk, ReadsText) {
   const auto stored = engine.save(model);
   ASSERT_TRUE(stored && (model = engine.load(*stored))) << std::hex << engine.lastError();
   for (const char* text : {"t", "tool", "lion", "x-x", "toil soon", "civil"}) {
-    for (const u32 flags : {0x0u, 0x1u, 0x2u, 0x4u, 0x100u, 0x200u, 0x300u, 0x302u, 0x303u ^ 0x200u}) {
+    for (const u32 flags : {0x0u, 0x1u, 0x2u, 0x4u, 0x100u, 0x200u, 0x300u, 0x302u, 0x103u}) {
       InkReader reader(engine, model);
       reader.classifier->setRecognizerFlags(ctx, flags);
       ASSERT_TRUE(reader.isReady && reader.write(drawnText(text)) && reader.run()) << std::hex << engine.lastError();
@@ -139,7 +139,6 @@ TEST_F(AlphabeticInk, SurvivesStrangeStrokes) {
 }
 
 TEST_F(AlphabeticInk, GrowsInProportion) {
-  using Clock = std::chrono::steady_clock;
   struct Effort {
     f64 seconds = std::numeric_limits<f64>::max();
     size_t bytes = 0;
@@ -151,11 +150,11 @@ TEST_F(AlphabeticInk, GrowsInProportion) {
       InkReader reader(engine, model);
       Listener listener;
       reader.pipeline->attachPipelineConsumer(&listener);
-      const auto start = Clock::now();
+      const std::clock_t start = std::clock();
       reader.classifier->configureStepping(ctx);
       EXPECT_TRUE(reader.write(ink) && reader.classifier->prepareRecognition(ctx));
       for (u8 done = 0; !done;) EXPECT_TRUE(reader.classifier->classifyInk(ctx, -1, 0, &done));
-      least.seconds = std::min(least.seconds, std::chrono::duration<f64>(Clock::now() - start).count());
+      least.seconds = std::min(least.seconds, f64(std::clock() - start) / CLOCKS_PER_SEC);
       least.bytes = engine.liveBytes() - before;
     }
     return least;

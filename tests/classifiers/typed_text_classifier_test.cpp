@@ -17,7 +17,6 @@ class TypedTextClassifierTest : public testing::Test {
     ASSERT_TRUE(classifier);
     pipeline->attachPipelineRecognizer(classifier.get());
   }
-  void TearDown() override { classifier.reset(); }
 
   bool type(std::string_view text) { return classifier->addTypedText(ctx, text.data(), u32(text.size())); }
   bool step(i32 limit = -1) {

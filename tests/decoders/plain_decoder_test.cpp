@@ -27,7 +27,6 @@ class PlainDecoderTest : public testing::Test {
     useAlphabet({"a", "b", "A"});
     renewDecoder();
   }
-  void TearDown() override { store.reset(); }
   bool renewDecoder() {
     decoder = create<PlainDecoder>(ctx);
     if (!decoder) return false;
@@ -86,9 +85,8 @@ struct Joining {
 /// Tries all ways to cut and to read the input, and keeps the cheapest for each text.
 class AllReadings {
  public:
-  AllReadings(Context& ctx, ScriptedRecognizer& recognizer, std::vector<std::string> symbols,
-              std::vector<Joining> joining)
-      : ctx_(ctx), recognizer_(recognizer), symbols_(std::move(symbols)), joining_(std::move(joining)) {
+  AllReadings(ScriptedRecognizer& recognizer, std::vector<std::string> symbols, std::vector<Joining> joining)
+      : recognizer_(recognizer), symbols_(std::move(symbols)), joining_(std::move(joining)) {
     extend(-1, 0, LabelNone, 0, "");
   }
   std::vector<std::pair<Cost, std::string>> best(size_t count) const {
@@ -143,7 +141,6 @@ class AllReadings {
     }
   }
 
-  Context& ctx_;
   ScriptedRecognizer& recognizer_;
   std::vector<std::string> symbols_;
   std::vector<Joining> joining_;
@@ -195,7 +192,7 @@ TEST_F(PlainDecoderTest, FindsTheBestOfAllReadings) {
     };
 
     ASSERT_TRUE(decoder->run(ctx) && build());
-    const AllReadings readings(ctx, recognizer, symbols, joining);
+    const AllReadings readings(recognizer, symbols, joining);
     const auto found = texts();
     const auto expected = readings.best(20);
     ASSERT_EQ(found.size(), expected.size());

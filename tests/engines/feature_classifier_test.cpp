@@ -240,7 +240,7 @@ TEST(FeatureClassifier, DoesNotCareWhereInkLiesOrHowLargeItIs) {
     const Vectors vectors = classifier(strokes, 30, 25);
     EXPECT_EQ(classifier(moved(strokes, 1, 12345, -30000), 30 - 30000, 25), vectors);
     // The longest segment of such ink allows no more than 128 / 113 before it is scaled down again.
-    Strokes small = moved(strokes, 1, 0, 0);
+    Strokes small = strokes;
     for (auto& stroke : small) {
       for (auto& point : stroke) point = {i16(point.x / 8), i16(point.y / 8)};
     }

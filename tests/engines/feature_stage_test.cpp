@@ -89,7 +89,6 @@ TEST_F(FeatureStages, DeclineOrTakeAnyInk) {
 
   std::mt19937 random(5);
   u64 checksum = 0;
-  const auto other = before;
   for (const i32 extent : {1, 3, 40, 500, 32767}) {
     for (int round = 0; round < 20; round++) {
       const Strokes strokes = scribble(random, extent);

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <functional>
 
 #include "engines/network_fixture.h"
 

@@ -58,12 +58,7 @@ struct Alphabets : testing::Test {
   }
 
   host::Object convert(u32 typeId, const HostAlphabet* source) {
-    const auto* table = static_cast<const Initialisers<HostAlphabet::Initialise>*>(ctx.types->initTableOf(ctx, typeId));
-    Object* made = ctx.types->allocateObject(ctx, ctx.classOf(typeId));
-    if (!made) return {};
-    if (table->arguments(ctx, made, source, 0)) return engine.adopt(made);
-    ctx.types->freeObject(ctx, made);
-    return {};
+    return engine.adopt(newObjectWith<HostAlphabet>(ctx, typeId, source, 0u).give());
   }
 };
 

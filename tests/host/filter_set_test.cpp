@@ -32,13 +32,7 @@ struct FilterSets : testing::Test {
   }
 
   host::Object convert(u32 typeId, const host::Object& source) {
-    const auto* table =
-        static_cast<const Initialisers<HostFilterSet::Initialise>*>(ctx.types->initTableOf(ctx, typeId));
-    Object* made = ctx.types->allocateObject(ctx, ctx.classOf(typeId));
-    if (!made) return {};
-    if (table->arguments(ctx, made, source.as<HostFilterSet>())) return engine.adopt(made);
-    ctx.types->freeObject(ctx, made);
-    return {};
+    return engine.adopt(newObjectWith<HostFilterSet>(ctx, typeId, source.as<HostFilterSet>()).give());
   }
 };
 

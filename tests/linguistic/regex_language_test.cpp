@@ -1,7 +1,7 @@
 // Random expressions over three letters: the compiled grammar accepts what a plain matcher accepts, with no state too
 // many.
+#include <functional>
 #include <map>
-#include <memory>
 #include <random>
 
 #include "linguistic/grammar_fixture.h"

@@ -123,7 +123,7 @@ class RecognitionPipelineTest : public testing::Test {
 
 // ---- settings ----
 
-constexpr i64 Unset = -1, None = -1;
+constexpr i64 Unset = -1;
 
 struct Setting {
   u32 id, size;

@@ -8,17 +8,11 @@ namespace {
 /// Only its type counts: the resource for ideographs.
 using IdeographResource = ReaderResource<500, ReaderA, ClassifierKind::Mixed>;
 
-class ObjectSetTest : public testing::Test {
+class ObjectSetTest : public PartsTest {
  protected:
   void SetUp() override {
     ASSERT_TRUE(engine.registerType(describe<IdeographResource>(KindConcrete, 308)));
     ASSERT_TRUE(set.init(ctx));
-  }
-  template <class F>
-  void expectRefused(u32 error, F operation) {
-    engine.clearError();
-    EXPECT_FALSE(operation());
-    EXPECT_EQ(engine.lastError(), error);
   }
   bool add(const host::Object& object) { return set->add(ctx, object.get()); }
   std::vector<const Object*> members() {
@@ -26,17 +20,7 @@ class ObjectSetTest : public testing::Test {
     for (u32 i = 0; i < set->count(ctx); i++) all.push_back(set->get(ctx, i32(i)));
     return all;
   }
-  host::Object listOf(std::initializer_list<const host::Object*> resources) {
-    host::Object list = engine.create(ResourceList::typeId);
-    for (const host::Object* each : resources) EXPECT_TRUE(list.as<ResourceList>()->add(ctx, each->get()));
-    return list;
-  }
 
-  PartsEngine engine;
-  Context& ctx = engine.ctx;
-  host::Object a = engine.create(ResourceA::typeId), b = engine.create(ResourceB::typeId),
-               filter = engine.create(LabelFilterResource::typeId), lexicon = engine.create(EmptyLexicon::typeId),
-               otherLexicon = engine.create(EmptyLexicon::typeId), language = engine.create(317);
   LightPart<ObjectSet> set;
 };
 

@@ -159,8 +159,8 @@ TEST_F(RecognizerBTest, KeepsItsPromisesInAnyOrder) {
           hasModel = true;
           break;
         case 9:
-          for (const host::Object& each : models) {
-            if (engine.removeResource(recognizer, const_cast<host::Object&>(each))) hasModel = false;
+          for (host::Object& each : models) {
+            if (engine.removeResource(recognizer, each)) hasModel = false;
           }
           break;
         case 10:
@@ -172,11 +172,11 @@ TEST_F(RecognizerBTest, KeepsItsPromisesInAnyOrder) {
       }
       if (held.empty()) continue;
       const u32 any = random() % u32(held.size());
-      ASSERT_EQ(textsOf(ctx, held[any].first.get())[0], held[any].second);
+      ASSERT_EQ(bestTextOf(ctx, held[any].first.get()), held[any].second);
       if (random() % 3 == 0) held.erase(held.begin() + any);
     }
     recognizer.close();
-    for (const auto& [old, expected] : held) ASSERT_EQ(textsOf(ctx, old.get())[0], expected);
+    for (const auto& [old, expected] : held) ASSERT_EQ(bestTextOf(ctx, old.get()), expected);
   }
 }
 

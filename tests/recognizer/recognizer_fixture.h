@@ -28,11 +28,14 @@ inline Texts textsOf(Context& ctx, IterableResult* result) {
   return texts;
 }
 
-/// The best text, or how the recognizer answers when there is none.
+/// "nothing" when there is none.
+inline std::string bestTextOf(Context& ctx, IterableResult* result) {
+  const Texts texts = textsOf(ctx, result);
+  return texts.empty() ? "nothing" : texts[0];
+}
 inline std::string readText(host::Engine& engine, const host::Object& recognizer) {
   const auto* provider = interfaceOf<ResultProvider>(engine.context(), recognizer.get());
-  const Texts texts = textsOf(engine.context(), provider->result(engine.context(), recognizer.get()));
-  return texts.empty() ? "nothing" : texts[0];
+  return bestTextOf(engine.context(), provider->result(engine.context(), recognizer.get()));
 }
 
 /// Letters that follow each other on a line.

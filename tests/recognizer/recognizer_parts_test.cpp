@@ -1,41 +1,25 @@
 // How resources find their way to a recognizer's parts, and what the parts make of them.
-#include <algorithm>
-
 #include "scripted_parts.h"
 
 namespace tavorine {
 namespace {
 
-class RecognizerPartsTest : public testing::Test {
+class RecognizerPartsTest : public PartsTest {
  protected:
   void SetUp() override {
     ASSERT_TRUE(owner.init(ctx) && port.init(ctx) && members.init(ctx, static_cast<Class*>(nullptr)) &&
                 binders.init(ctx, ctx.classOf(BindingReader::typeId)) && pipeline.init(ctx));
   }
-  void TearDown() override { pipeline.reset(); }
 
   /// In a list of its own, so that it can be told apart from what was added directly.
   bool addTogether(std::initializer_list<const host::Object*> resources) {
-    host::Object list = engine.create(ResourceList::typeId);
-    for (const host::Object* each : resources) EXPECT_TRUE(list.as<ResourceList>()->add(ctx, each->get()));
-    return owner->add(ctx, list.get());
+    return owner->add(ctx, listOf(resources).get());
   }
   bool add(const host::Object& resource) { return owner->add(ctx, resource.get()); }
   bool remove(const host::Object& resource) { return owner->remove(ctx, resource.get()); }
   bool has(const host::Object& resource) { return owner->resources().holds(ctx, resource.get()); }
-  template <class F>
-  void expectRefused(u32 error, F operation) {
-    engine.clearError();
-    EXPECT_FALSE(operation());
-    EXPECT_EQ(engine.lastError(), error);
-  }
 
-  PartsEngine engine;
-  Context& ctx = engine.ctx;
-  host::Object a = engine.create(ResourceA::typeId), b = engine.create(ResourceB::typeId),
-               c = engine.create(ResourceC::typeId), filter = engine.create(LabelFilterResource::typeId),
-               lexicon = engine.create(EmptyLexicon::typeId), otherLexicon = engine.create(EmptyLexicon::typeId),
-               language = engine.create(SimpleResource317::typeId), otherLanguage = engine.create(317);
+  host::Object c = engine.create(ResourceC::typeId), otherLanguage = engine.create(SimpleResource317::typeId);
   Part<ResourceListOwner> owner;
   Part<RecognizerPort> port;
   Part<TypedMemberList> members, binders;

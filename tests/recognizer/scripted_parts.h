@@ -178,4 +178,26 @@ class PartsEngine final : public TestEngine {
   }
 };
 
+/// Resources of each sort, for tests of what takes them.
+class PartsTest : public testing::Test {
+ protected:
+  host::Object listOf(std::initializer_list<const host::Object*> resources) {
+    host::Object list = engine.create(ResourceList::typeId);
+    for (const host::Object* each : resources) EXPECT_TRUE(list.as<ResourceList>()->add(ctx, each->get()));
+    return list;
+  }
+  template <class F>
+  void expectRefused(u32 error, F operation) {
+    engine.clearError();
+    EXPECT_FALSE(operation());
+    EXPECT_EQ(engine.lastError(), error);
+  }
+
+  PartsEngine engine;
+  Context& ctx = engine.ctx;
+  host::Object a = engine.create(ResourceA::typeId), b = engine.create(ResourceB::typeId),
+               filter = engine.create(LabelFilterResource::typeId), lexicon = engine.create(EmptyLexicon::typeId),
+               otherLexicon = engine.create(EmptyLexicon::typeId), language = engine.create(SimpleResource317::typeId);
+};
+
 }  // namespace tavorine

@@ -75,10 +75,7 @@ TEST_F(TypedTextTest, KeepsAResultThatIsHeld) {
     EXPECT_TRUE(engine.input(reader).text(text) && engine.run(reader)) << std::hex << engine.lastError();
     const auto* provider = interfaceOf<ResultProvider>(ctx, reader.get());
     held.emplace_back(Used(ctx, provider->result(ctx, reader.get())), readText(engine, reader));
-    for (auto& [result, expected] : held) {
-      const Texts texts = textsOf(ctx, result.get());
-      EXPECT_EQ(texts.empty() ? "nothing" : texts[0], expected);
-    }
+    for (auto& [result, expected] : held) EXPECT_EQ(bestTextOf(ctx, result.get()), expected);
     return held.back().second;
   };
   EXPECT_EQ(readOn(reader, "hello world"), "hello world");
@@ -93,10 +90,7 @@ TEST_F(TypedTextTest, KeepsAResultThatIsHeld) {
   reader.close();
   other.close();
   symbols.close();
-  for (auto& [result, expected] : held) {
-    const Texts texts = textsOf(ctx, result.get());
-    EXPECT_EQ(texts.empty() ? "nothing" : texts[0], expected);
-  }
+  for (auto& [result, expected] : held) EXPECT_EQ(bestTextOf(ctx, result.get()), expected);
 }
 
 }  // namespace

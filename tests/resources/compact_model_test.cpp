@@ -96,14 +96,11 @@ TEST_F(CompactModelTest, SurvivesItsStoredForm) {
   host::Object owner = newOwner();
   sweepStoredForm(engine, owner, [](host::Object& loaded) {
     const auto* owner = loaded.as<ModelOwner>();
-    u32 sum = 0;
     for (u32 label = 0; label < owner->labelCount + 3u; label++) {
       for (u32 reading = 0; reading < 4; reading++) {
-        const LabelClass entry = classOfLabel(&owner->model, Label(label), reading);
-        if (entry.shape >= 0) sum += u32(owner->model.shapeBands[entry.shape].height > 0) + entry.category;
+        ASSERT_LT(classOfLabel(&owner->model, Label(label), reading).shape, i32(owner->model.shapeBands.count()));
       }
     }
-    EXPECT_NE(sum, 1u << 31);
   });
 }
 

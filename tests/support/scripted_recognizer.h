@@ -32,7 +32,6 @@ class ScriptedResource final : public ClassifierResource {
   bool applyLevelDefaultsAlternative(Context&, RecognitionPipeline&) { return true; }
 
   ClassModel compactModel;
-  bool inkOrder = false;  ///< digits go where the ink has them
   u16 keptHypotheses = 5;
 
   static const Methods table;
@@ -40,9 +39,6 @@ class ScriptedResource final : public ClassifierResource {
 
 inline constinit const ClassifierResource::Methods ScriptedResource::table = [] {
   auto methods = classifierResourceMethods<ScriptedResource>();
-  methods.modelSettingC = [](Context&, ClassifierResource* self) -> u32 {
-    return static_cast<ScriptedResource*>(self)->inkOrder;
-  };
   methods.listLength = [](Context&, ClassifierResource* self) -> u32 {
     return static_cast<ScriptedResource*>(self)->keptHypotheses;
   };
@@ -121,7 +117,6 @@ class ScriptedRecognizer : public CharacterRecognizer {
     }
     return count;
   }
-  i32 getSpanCountSecondary(Context& ctx, i32) { return getSpanCount(ctx, -1); }
   i32 getSpanIndex(Context&, i32 position, i32 hypothesis) { return segment(position, hypothesis).span; }
   u32 hypothesisCount(Context&, i32 position) { return u32(positions.at(size_t(position)).size()); }
   u32 getQueryCandidateCount(Context&, const PathStep* step) {
@@ -131,9 +126,6 @@ class ScriptedRecognizer : public CharacterRecognizer {
     for (u32 hypothesis = 0;; hypothesis++) {
       if (segment(step->position, i32(hypothesis)).span == step->span && index-- == 0) return hypothesis;
     }
-  }
-  bool isQueryLabelEnabled(Context&, const PathStep* step) {
-    return segment(step->position, step->hypothesis).costOf(step->label) < CostImpossible;
   }
   bool addBoundaryCost(Context&, PathStep* step) { return add(*step, spaceCost) && add(*step, boundaryCost(*step)); }
   bool checkBoundary(Context&, PathStep* step) {
@@ -210,27 +202,22 @@ inline constinit const CharacterRecognizer::Methods ScriptedRecognizer::table = 
   methods.classifyInk = slot<&T::classifyInk>;
   methods.getPositionCount = slot<&T::getPositionCount>;
   methods.getSpanCount = slot<&T::getSpanCount>;
-  methods.getSpanCountSecondary = slot<&T::getSpanCountSecondary>;
   methods.getSpanIndex = slot<&T::getSpanIndex>;
   methods.hypothesisCount = slot<&T::hypothesisCount>;
-  methods.getCandidateListSize = [](Context&, CharacterRecognizer*) { return 20; };
   methods.selectSegment = [](Context&, CharacterRecognizer*, i32, i32, u8, LinguisticGraph*) { return 1; };
   methods.positionGroupAt = slot<&T::positionGroupAt>;
   methods.getQueryCandidateCount = slot<&T::getQueryCandidateCount>;
   methods.getQueryCandidate = slot<&T::getQueryCandidate>;
-  methods.checkPosition = [](Context&, CharacterRecognizer*, i32) { return 1; };
-  methods.isQueryLabelEnabled = slot<&T::isQueryLabelEnabled>;
-  methods.addBoundaryCost = methods.addBoundaryCostSecondary = slot<&T::addBoundaryCost>;
-  methods.checkBoundary = methods.checkBoundarySecondary = slot<&T::checkBoundary>;
-  methods.checkSegmentLabel = methods.checkSegmentLabelSecondary = slot<&T::checkSegmentLabel>;
-  methods.addContextCost = methods.addContextCostSecondary = slot<&T::addContextCost>;
+  methods.addBoundaryCost = slot<&T::addBoundaryCost>;
+  methods.checkBoundary = slot<&T::checkBoundary>;
+  methods.checkSegmentLabel = slot<&T::checkSegmentLabel>;
+  methods.addContextCost = slot<&T::addContextCost>;
   methods.getLabelProbability = methods.getRankedLabelScore = slot<&T::getLabelProbability>;
   methods.getSegmentProbability = slot<&T::getSegmentProbability>;
   methods.getRankedLabel = slot<&T::getRankedLabel>;
   methods.segmentStartKey = slot<&T::segmentStartKey>;
   methods.segmentEndKey = slot<&T::segmentEndKey>;
   methods.positionOfKey = slot<&T::positionOfKey>;
-  methods.isAlternative = [](Context&, CharacterRecognizer*, i32, i32) { return 0u; };
   methods.getInputRange = slot<&T::getInputRange>;
   methods.getFullInputRange = slot<&T::getFullInputRange>;
   methods.nodeBox = [](Context& ctx, CharacterRecognizer* self, i32 position, i32 hypothesis, u8* noBox, Box* box) {

@@ -98,7 +98,7 @@ namespace small_ink_model {
 
 constexpr i16 FractionBits = 10;
 
-/// Fixed-point weights with 16 bits each. `weightOf` gives what input `column` adds to output or hidden unit `unit`.
+/// Fixed-point weights with 16 bits each. Each function gives what input `column` adds to output or hidden unit `unit`.
 struct Layers {
   NetworkShape shape;
   std::function<f32(u32 unit, u32 column)> first, second;

@@ -16,9 +16,9 @@ void distort(std::vector<Stroke>& strokes, f32 strength, Random& random) {
 
   // One linear map for all.
   const f32 angle = strength * 0.12f * random.normal(), slant = strength * 0.2f * random.normal();
-  const f32 stretchX = std::exp(strength * 0.15f * random.normal()), stretchY = 1;
-  const f32 xx = std::cos(angle) * stretchX, xy = std::sin(angle) + slant;
-  const f32 yx = -std::sin(angle), yy = std::cos(angle) * stretchY;
+  const f32 stretch = std::exp(strength * 0.15f * random.normal());
+  const f32 xx = std::cos(angle) * stretch, xy = std::sin(angle) + slant;
+  const f32 yx = -std::sin(angle), yy = std::cos(angle);
 
   // Gentle waves, each along one axis.
   struct Wave {

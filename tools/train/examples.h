@@ -1,6 +1,7 @@
 // What the networks learn from: pieces of labelled ink. A piece is a run of strokes, with the label that it has.
 #pragma once
 
+#include <algorithm>
 #include <memory>
 
 #include "train/ensemble.h"
@@ -20,6 +21,11 @@ struct StrokePair {
   u16 a, b;
   u16 belongTogether;  ///< 1: to the same letter
 };
+
+/// The output of a label, or their number for a text that is none: the output for ink without a label.
+inline u16 outputOf(std::string_view label, std::span<const std::string> labels) {
+  return u16(std::ranges::find(labels, label) - labels.begin());
+}
 
 class ExampleReader {
  public:

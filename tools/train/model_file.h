@@ -16,8 +16,8 @@ inline constexpr FeatureGroup usedGroups[] = {TrajectoryFeatures, RasterFeatures
 void chooseFeatures(ClassifierResource514&);
 
 struct Model {
-  std::span<const std::string>
-      labels;  ///< in the order of the networks' outputs; the last output is ink without a label
+  /// In the order of the networks' outputs; the last output is ink without a label.
+  std::span<const std::string> labels;
   const Ensemble* letters;
   std::span<const Matrix> confidences;  ///< see `Ensemble::learnConfidences`
   const Ensemble* pairs;                ///< tells whether two strokes belong to one letter

@@ -27,10 +27,6 @@ TrainingSet::TrainingSet(std::vector<LabelledInk> characters, std::span<const La
   inks_.insert(inks_.end(), words.begin(), words.end());
 }
 
-u16 TrainingSet::outputOf(std::string_view label) const {
-  return u16(std::ranges::find(labels_, label) - labels_.begin());
-}
-
 void TrainingSet::addJoinedLetters(std::span<const WordPieces> pieces, u32 pairCount, Random& random) {
   std::map<std::string, u32> counts;
   for (const WordPieces& word : pieces) {

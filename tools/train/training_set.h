@@ -19,7 +19,7 @@ class TrainingSet {
   std::span<const LabelledInk> inks() const { return inks_; }
   std::span<const std::string> labels() const { return labels_; }  ///< in the order of the networks' outputs
   /// The residual one for a text that is no label.
-  u16 outputOf(std::string_view label) const;
+  u16 outputOf(std::string_view label) const { return train::outputOf(label, labels_); }
   /// The output for ink that has no label follows those of the labels.
   u16 residualOutput() const { return u16(labels_.size()); }
 

@@ -18,17 +18,13 @@ WordAligner::WordAligner(ExampleReader& reader, std::span<const std::string> lab
   std::vector<f32> totals(labels.size(), LongestLetter);
   for (auto& costs : strokeCosts_) costs.fill(1);
   for (const LabelledInk& character : characters) {
-    const size_t output = outputOf(character.label);
+    const size_t output = outputOf(character.label, labels);
     totals[output]++;
     strokeCosts_[output][std::min<size_t>(character.strokes.size(), LongestLetter)]++;
   }
   for (size_t output = 0; output < labels.size(); output++) {
     for (f32& cost : strokeCosts_[output]) cost = -std::log(cost / totals[output]);
   }
-}
-
-size_t WordAligner::outputOf(std::string_view label) const {
-  return size_t(std::ranges::find(labels_, label) - labels_.begin());
 }
 
 std::vector<WordPieces> WordAligner::align(Ensemble& ensemble, std::span<const LabelledInk> words) {
@@ -75,7 +71,7 @@ std::vector<Piece> WordAligner::alignWord(const LabelledInk& word, const Matrix&
         offer(1, letters, CostOfUnseparated * f32(letters));
       }
       for (u32 letters = 1; letters <= std::min(letterCount - letter, 2u); letters++) {
-        const size_t output = outputOf(std::string_view(word.label).substr(letter, letters));
+        const size_t output = outputOf(std::string_view(word.label).substr(letter, letters), labels_);
         if (output == labels_.size()) continue;
         for (u32 strokes = 1; strokes <= std::min(LongestLetter, strokeCount - stroke); strokes++) {
           const f32 score = scores.row(firstScore + stroke * LongestLetter + strokes - 1)[output];

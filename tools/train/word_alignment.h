@@ -29,7 +29,6 @@ class WordAligner {
 
  private:
   std::vector<Piece> alignWord(const LabelledInk& word, const Matrix& scores, size_t firstScore) const;
-  size_t outputOf(std::string_view label) const;
 
   ExampleReader& reader_;
   std::span<const std::string> labels_;

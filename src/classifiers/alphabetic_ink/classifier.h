@@ -28,6 +28,7 @@ namespace tavorine {
 class AlphabeticInkClassifier final : public CharacterRecognizer {
  public:
   static constexpr u32 typeId = 514;
+  static constexpr i32 UsualListSize = 200;
 
   bool init(Context&) { return true; }
 
@@ -65,7 +66,6 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
 
   i32 getPositionCount(Context&) { return positionCount_; }
   i32 getSpanCount(Context&, i32 position);
-  i32 getCandidateListSize(Context&);
   bool selectSegment(Context&, i32 position, i32 span, u8 costsOnly, LinguisticGraph*);
   bool isQueryLabelEnabled(Context&, const PathStep*);
   bool addBoundaryCost(Context&, PathStep*);
@@ -77,7 +77,6 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   Label getRankedLabel(Context&, i32 position, i32 span, u32 rank);
   f32 getRankedLabelScore(Context&, i32 position, i32 span, Label);
   void getInputRange(Context&, i32 firstKey, i32 lastKey, u8 beforeInk, CallerItemBuffer*);
-  void getFullInputRange(Context&, CallerItemBuffer*);
   i32 writeSegmentLabels(Context&, Label* labels, i32 end, i32 previousPosition, u16 previousSpan, Label previousLabel,
                          i32 position, u16 span, Label, MarkerKind);
 
@@ -264,6 +263,7 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   const Reference& referenceOf(i8 shape) const;
   std::optional<Neighbours> findNeighbours(const PathStep&) const;
   GroupBreak groupBreak(const PathStep&) const;
+  i64 partingCost(const Gaps&, i32 leastGap) const;
   i64 wordBreakCost(const PathStep&) const;
   i64 boundaryCost(const PathStep&) const;
   i64 contextCost(const PathStep&) const;

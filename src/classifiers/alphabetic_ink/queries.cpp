@@ -51,12 +51,6 @@ i32 AlphabeticInkClassifier::getSpanCount(Context&, i32 position) {
   return positionCount_ == 0 && pipeline ? pipeline->segmentSpan : layout_.spanCount;
 }
 
-i32 AlphabeticInkClassifier::getCandidateListSize(Context&) {
-  constexpr i32 UsualSize = 200;
-  const i32(&setting)[5] = pipeline->listSetting;
-  return setting[0] == 0 && setting[4] != RecognitionPipeline::Unset ? setting[4] : UsualSize;
-}
-
 bool AlphabeticInkClassifier::selectSegment(Context&, i32 position, i32 span, u8, LinguisticGraph*) {
   selected_ = holdsCosts(position, span) ? costIndex(position, span) : NothingSelected;
   return true;
@@ -188,6 +182,12 @@ bool AlphabeticInkClassifier::addContextCost(Context&, PathStep* step) {
   return answer<&AlphabeticInkClassifier::contextCost>(StepAnswers::Context, *step);
 }
 
+/// One of three is enough: a gap after the previous segment, a place to its left, or another line.
+i64 AlphabeticInkClassifier::partingCost(const Gaps& gaps, i32 leastGap) const {
+  const i64 cost = std::min(hingeCost(leastGap, 10, gaps.after), hingeCost(0, 10, gaps.before));
+  return isOneLine_ ? cost : std::min(cost, hingeCost(NextLine, 10, gaps.rise));
+}
+
 /// Between two words.
 i64 AlphabeticInkClassifier::wordBreakCost(const PathStep& step) const {
   const std::optional<Neighbours> pair = findNeighbours(step);
@@ -205,11 +205,7 @@ i64 AlphabeticInkClassifier::wordBreakCost(const PathStep& step) const {
   if (ink_.groupOf(step.position).kind == GuidedInk::Word) return CostImpossible;
   if (pair->current.right < pair->previousLeft) return 0;
   if (step.row >= std::size(wordGaps) || step.column >= std::size(wordGaps)) return CostImpossible;
-
-  const Gaps gaps(*pair);
-  i64 cost = std::min(hingeCost(wordGaps[step.row][step.column], 10, gaps.after), hingeCost(0, 10, gaps.before));
-  if (!isOneLine_) cost = std::min(cost, hingeCost(NextLine, 10, gaps.rise));
-  return cost;
+  return partingCost(Gaps(*pair), wordGaps[step.row][step.column]);
 }
 
 /// Within a word, or where ink without text lies between.
@@ -228,15 +224,9 @@ i64 AlphabeticInkClassifier::boundaryCost(const PathStep& step) const {
   if (pair->previousLeft > pair->current.right) return CostImpossible;
 
   const Gaps gaps(*pair);
-  i64 cost;
-  if (joins) {
-    cost = std::max(hingeCost(WidestLetterGap, -10, gaps.after), hingeCost(DeepestOverlap, 4, gaps.after));
-    if (!isOneLine_) cost = std::max(cost, hingeCost(NextLine, -10, gaps.rise));
-  } else {
-    cost = std::min(hingeCost(WidestLetterGap, 10, gaps.after), hingeCost(0, 10, gaps.before));
-    if (!isOneLine_) cost = std::min(cost, hingeCost(NextLine, 10, gaps.rise));
-  }
-  return cost;
+  if (!joins) return partingCost(gaps, WidestLetterGap);
+  const i64 cost = std::max(hingeCost(WidestLetterGap, -10, gaps.after), hingeCost(DeepestOverlap, 4, gaps.after));
+  return isOneLine_ ? cost : std::max(cost, hingeCost(NextLine, -10, gaps.rise));
 }
 
 /// Both segments must have the height and place that their labels have on the other one's line.
@@ -324,10 +314,6 @@ void AlphabeticInkClassifier::getInputRange(Context&, i32 firstKey, i32 lastKey,
   out->count = 1;
 }
 
-void AlphabeticInkClassifier::getFullInputRange(Context& ctx, CallerItemBuffer* out) {
-  getInputRange(ctx, 0, 2 * positionCount_ - 1, 0, out);
-}
-
 i32 AlphabeticInkClassifier::writeSegmentLabels(Context&, Label* labels, i32 end, i32 previousPosition,
                                                 u16 previousSpan, Label, i32 position, u16 span, Label,
                                                 MarkerKind kind) {
@@ -357,11 +343,11 @@ constinit const CharacterRecognizer::Methods AlphabeticInkClassifier::table = []
 }();
 
 constinit const InterfaceEntry AlphabeticInkClassifier::interfaces[] = {
-    {InkInputFull, &fullInkInput<AlphabeticInkClassifier>},
-    {InkInputFullToo, &fullInkInput<AlphabeticInkClassifier>},
-    {InkInputFullThree, &fullInkInput<AlphabeticInkClassifier>},
-    {InkInputShortToo, &shortInkInput<AlphabeticInkClassifier>},
-    {InkInputShort, &shortInkInput<AlphabeticInkClassifier>},
+    {InkInputFull, &inkInput<AlphabeticInkClassifier, InkInput<f32>>},
+    {InkInputFullToo, &inkInput<AlphabeticInkClassifier, InkInput<f32>>},
+    {InkInputFullThree, &inkInput<AlphabeticInkClassifier, InkInput<f32>>},
+    {InkInputShortToo, &inkInput<AlphabeticInkClassifier, ShortInkInput<f32>>},
+    {InkInputShort, &inkInput<AlphabeticInkClassifier, ShortInkInput<f32>>},
     {},
 };
 

@@ -74,24 +74,7 @@ i32 composedPair(i32 first, i32 second) {
   return found ? pair->composed : -1;
 }
 
-}  // namespace
-
-std::span<i32> decomposeText(std::span<const i32> text, i32* out) {
-  i32* end = out;
-  i32* marks = out;  // where the marks after the last letter start
-  for (i32 codePoint : text) {
-    i32* part = end;
-    end = appendDecomposed(codePoint, end);
-    for (; part != end; ++part) {
-      if (combiningClassOf(*part) > 0) continue;
-      sortMarks(marks, part);
-      marks = part + 1;
-    }
-  }
-  sortMarks(marks, end);
-  return {out, end};
-}
-
+/// Puts a decomposed text together again, in place.
 std::span<i32> composeDecomposed(std::span<i32> text) {
   i32* end = text.data();
   i32* letter = nullptr;  // what later marks may join
@@ -114,6 +97,24 @@ std::span<i32> composeDecomposed(std::span<i32> text) {
     *end++ = codePoint;
   }
   return {text.data(), end};
+}
+
+}  // namespace
+
+std::span<i32> decomposeText(std::span<const i32> text, i32* out) {
+  i32* end = out;
+  i32* marks = out;  // where the marks after the last letter start
+  for (i32 codePoint : text) {
+    i32* part = end;
+    end = appendDecomposed(codePoint, end);
+    for (; part != end; ++part) {
+      if (combiningClassOf(*part) > 0) continue;
+      sortMarks(marks, part);
+      marks = part + 1;
+    }
+  }
+  sortMarks(marks, end);
+  return {out, end};
 }
 
 std::span<i32> composeText(std::span<const i32> text, i32* out) {

@@ -14,8 +14,6 @@ inline constexpr u32 MaxDecomposedLength = 4;
 /// Takes letters and accents apart and puts the accents into canonical order. `out` has room for `MaxDecomposedLength`
 /// code points for each of `text`; the result is the part of it that was used.
 std::span<i32> decomposeText(std::span<const i32> text, i32* out);
-/// Puts a decomposed text together again, in place.
-std::span<i32> composeDecomposed(std::span<i32> text);
 /// The composed form of any text; `out` as for `decomposeText`.
 std::span<i32> composeText(std::span<const i32> text, i32* out);
 /// The composed form without the accents above, below and beside the letters; `out` as for `decomposeText`.

@@ -97,7 +97,7 @@ void CrossingFinder::compare(const Segment& current, u32 cell, u32 reach, std::s
     const Segment& earlier = segments_[i];
     i = earlier.next;
     if (squaredDistance(earlier.start, current.start) >= reach) continue;
-    if (earlier.stroke == current.stroke && earlier.index + 1 == current.index) continue;
+    if (earlier.stroke == current.stroke && earlier.point + 1 == current.point) continue;
     const i64 turn = (earlier.end.y - earlier.start.y) * dx - (earlier.end.x - earlier.start.x) * dy;
     constexpr i64 sineOfLeastAngle = 3413;  // 1024 / 0.3: 17.5 degrees
     if ((turn < 0 ? -turn : turn) * sineOfLeastAngle <= i64(current.length) * earlier.length * 1024) continue;
@@ -122,7 +122,6 @@ bool CrossingFinder::find(Context& ctx, const PointSequenceList& ink, i32 width,
     for (u32 i = 0; i + 1 < points.size(); i++) {
       Segment segment = segmentBetween(points[i], points[i + 1]);
       segment.stroke = stroke;
-      segment.index = i;
       segment.point = ink.startOf(stroke) + i;
       const i32 x = segment.start.x / side + 1, y = segment.start.y / side + 1;
       const u32 corner = u32(std::min(x, columns - 2) + std::min(y, rows - 2) * GridSide);

@@ -29,8 +29,8 @@ class CrossingFinder {
     Point<i32> low, high;  ///< the ends by y
     i32 slope;             ///< Q10; y = (slope x + offset) >> 10, unless the segment is vertical
     i64 offset;
-    u32 stroke, index;  ///< in the stroke
-    u32 point;          ///< its start
+    u32 stroke;
+    u32 point;  ///< its start
     u32 cell;
     i32 next;  ///< in the same cell
     bool vertical() const { return low.x == high.x; }

@@ -1,7 +1,5 @@
 #include "engines/features/ink_raster.h"
 
-#include "core/numbers.h"
-
 namespace tavorine {
 namespace {
 

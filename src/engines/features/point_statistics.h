@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <ranges>
 
 #include "core/box.h"
 #include "engines/features/point_traits.h"

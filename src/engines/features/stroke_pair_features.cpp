@@ -1,5 +1,4 @@
 // How two strokes lie to each other, for networks that tell whether strokes belong together.
-#include "core/numbers.h"
 #include "engines/features/ink_feature_extractor.h"
 
 namespace tavorine {

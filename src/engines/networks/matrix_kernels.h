@@ -1,5 +1,5 @@
-// Sums of products between a layer's values and the rows of a weight matrix: where the whole product spends most of its
-// time. Each kind of processor has its own version; all give the same sums, because 32-bit sums wrap.
+// Sums of products between a layer's values and the rows of a weight matrix: where networks spend most of their time.
+// Each kind of processor has its own version; all give the same sums, because 32-bit sums wrap.
 #pragma once
 
 #include "tavorine/types.h"

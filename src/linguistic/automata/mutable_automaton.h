@@ -14,7 +14,7 @@ struct ArcTriple {
   i32 to;
   friend auto operator<=>(const ArcTriple&, const ArcTriple&) = default;
 
-  static constexpr u32 LevelShift = 16, LevelMask = 0xFF << LevelShift;
+  static constexpr u32 LevelShift = 16;
   static constexpr u32 levelBits(i8 level) { return u32(u8(level)) << LevelShift; }
 };
 

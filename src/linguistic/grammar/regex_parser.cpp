@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/numbers.h"
+#include "core/text_services.h"
 #include "linguistic/grammar/regex_pattern.h"
 #include "linguistic/grammar/resource_automaton.h"
 
@@ -15,16 +16,14 @@ i8 levelOfWeight(f32 weight) {
 bool RegexParser::init(Context& ctx) {
   u32 main;
   labels_ = newObject<HostAlphabet>(ctx, HostAlphabet::growableId);
-  return labels_ && names_.init(ctx) && findOrAddName(ctx, "0", main);
+  return labels_ && names_.init(ctx) && findOrAddName(ctx, utf8Text(ctx, "0"), main);
 }
 
 // ---- definitions ----
 
 bool RegexParser::defineNamed(Context& ctx, const TextRef& name, const TextRef& pattern, f32 weight) {
-  Array<char> key;
   u32 index;
-  return readDefinitionName(ctx, name, key) && findOrAddName(ctx, {key.data(), key.count()}, index) &&
-         define(ctx, index, pattern, weight);
+  return findOrAddName(ctx, name, index) && define(ctx, index, pattern, weight);
 }
 
 bool RegexParser::defineMain(Context& ctx, const TextRef& pattern, f32 weight) {
@@ -32,9 +31,8 @@ bool RegexParser::defineMain(Context& ctx, const TextRef& pattern, f32 weight) {
 }
 
 bool RegexParser::defineFromResource(Context& ctx, const TextRef& name, LabeledResource& resource, f32 weight) {
-  Array<char> key;
   u32 index;
-  if (!readDefinitionName(ctx, name, key) || !findOrAddName(ctx, {key.data(), key.count()}, index)) return false;
+  if (!findOrAddName(ctx, name, index)) return false;
   RegexNode tree = RegexNode::ofKind(RegexNode::Kind::Automaton);
   tree.automaton = Counted<MutableAutomaton>::make(ctx);
   if (!tree.automaton || !readResourceAutomaton(ctx, *this, resource, *tree.automaton)) return false;
@@ -69,9 +67,11 @@ bool RegexParser::setDefinition(Context& ctx, u32 index, RegexNode tree, f32 wei
 
 // ---- names and symbols ----
 
-bool RegexParser::findOrAddName(Context& ctx, std::string_view name, u32& index) {
+bool RegexParser::findOrAddName(Context& ctx, const TextRef& name, u32& index) {
+  Array<char> key;
+  if (!readDefinitionName(ctx, name, key)) return false;
   const auto& map = statics<HostStringMap>(ctx);
-  HostStringMap::Entry* entry = map.findOrInsert(ctx, names_.get(), name.data(), u32(name.size()), nullptr);
+  HostStringMap::Entry* entry = map.findOrInsert(ctx, names_.get(), key.data(), key.count(), nullptr);
   if (!entry) return false;
   // The map has the number after the index: 0 is a name whose definition found no memory yet.
   if (map.getValue(ctx, entry) == 0) {

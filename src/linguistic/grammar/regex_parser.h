@@ -34,7 +34,7 @@ class RegexParser {
   Counted<RegexNode> definitionOf(Context&, std::string_view name, u32& index);
 
  private:
-  bool findOrAddName(Context&, std::string_view name, u32& index);
+  bool findOrAddName(Context&, const TextRef& name, u32& index);
   bool define(Context&, u32 index, const TextRef& pattern, f32 weight);
   bool setDefinition(Context&, u32 index, RegexNode tree, f32 weight);
 

@@ -74,11 +74,8 @@ bool RegexResource::setSkipMinimize(Context& ctx, const u8* value) {
 // ---- as a graph ----
 
 CostTable* RegexResource::createCostTable(Context& ctx, ClassifierKind kind) {
-  auto* costs = static_cast<LevelCosts*>(ctx.environment->allocate(ctx, sizeof(LevelCosts), 1));
-  if (!costs) return nullptr;
-  if (costs->fill(kind, f64(weight) * automatonWeight_)) return static_cast<CostTable*>(static_cast<void*>(costs));
-  ctx.environment->freeMemory(ctx, costs);
-  return ctx.fail(ErrorInvalidArgument, u32(kind));
+  return makeCostTable<LevelCosts>(ctx, kind,
+                                   [&](LevelCosts& costs) { return costs.fill(kind, f64(weight) * automatonWeight_); });
 }
 
 bool RegexResource::costTableFlag(Context&, const CostTable* table) const {
@@ -170,7 +167,6 @@ constinit const LabeledResource::Methods RegexResource::table = [] {
   auto methods = linguisticMethods<RegexResource>();
   methods.stateCount = slot<&RegexResource::stateCount>;
   methods.createCostTable = slot<&RegexResource::createCostTable>;
-  methods.freeCostTable = slot<&RegexResource::freeCostTable>;
   methods.isAutomaton = methods.classCount = [](Context&, LabeledResource*) { return 1u; };
   methods.costTableFlag = slot<&RegexResource::costTableFlag>;
   methods.stateLabel = slot<&RegexResource::stateLabel>;
@@ -182,12 +178,8 @@ constinit const LabeledResource::Methods RegexResource::table = [] {
 }();
 
 static constexpr AttachableInterface attachable = {
-    .isReady = [](Context& ctx, Object* object) -> i32 {
-      return static_cast<RegexResource*>(object)->isRegexCompiled(ctx);
-    },
-    .compile = [](Context& ctx, Object* object, Progress callback, void* user) -> i32 {
-      return static_cast<RegexResource*>(object)->compileRegex(ctx, callback, user);
-    },
+    .isReady = slot<&RegexResource::isRegexCompiled>,
+    .compile = slot<&RegexResource::compileRegex>,
     .reopen = nullptr,
 };
 constinit const InterfaceEntry RegexResource::interfaces[] = {

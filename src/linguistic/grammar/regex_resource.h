@@ -31,7 +31,6 @@ class RegexResource final : public LinguisticResource {
 
   u32 stateCount(Context&, u32) const { return automaton_ ? automaton_->nodeCount() : 0; }
   CostTable* createCostTable(Context&, ClassifierKind);
-  void freeCostTable(Context& ctx, CostTable* table) { ctx.environment->freeMemory(ctx, table); }
   bool costTableFlag(Context&, const CostTable*) const;
   Label stateLabel(Context&, u32 state) const { return automaton_->node(state).label; }
   u32 stateIsFinal(Context&, u32 state) const { return automaton_->node(state).isFinal; }

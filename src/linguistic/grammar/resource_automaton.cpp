@@ -1,6 +1,5 @@
 #include "linguistic/grammar/resource_automaton.h"
 
-#include "core/numbers.h"
 #include "core/text_services.h"
 #include "linguistic/grammar/level_costs.h"
 

@@ -99,11 +99,8 @@ i32 LexiconResource::expandState(Context&, ResourceExpansion* expansion) const {
 CostTable* LexiconResource::createCostTable(Context& ctx, ClassifierKind kind) {
   const PackedGraph::Layout& values = graph_.layout();
   if (!values.hasLevels && !values.hasClasses && !hasClassTrigrams(ctx)) return nullptr;
-  auto* costs = static_cast<WordCosts*>(ctx.environment->allocate(ctx, sizeof(WordCosts), 1));
-  if (!costs) return nullptr;
-  if (costModel_.fillCosts(kind, weight, values, *costs)) return static_cast<CostTable*>(static_cast<void*>(costs));
-  ctx.environment->freeMemory(ctx, costs);
-  return ctx.fail(ErrorInvalidArgument, u32(kind));
+  return makeCostTable<WordCosts>(ctx, kind,
+                                  [&](WordCosts& costs) { return costModel_.fillCosts(kind, weight, values, costs); });
 }
 
 Cost LexiconResource::attributeACost(Context&, const CostTable* table, u32 state) const {
@@ -226,7 +223,6 @@ constinit const LabeledResource::Methods LexiconResource::table = [] {
   auto methods = linguisticMethods<LexiconResource>();
   methods.stateCount = slot<&LexiconResource::stateCount>;
   methods.createCostTable = slot<&LexiconResource::createCostTable>;
-  methods.freeCostTable = slot<&LexiconResource::freeCostTable>;
   methods.costTableFlag = slot<&LexiconResource::costTableFlag>;
   methods.hasWordAttributeA = slot<&LexiconResource::hasWordAttributeA>;
   methods.hasWordAttributeB = slot<&LexiconResource::hasWordAttributeB>;
@@ -248,15 +244,9 @@ constinit const LabeledResource::Methods LexiconResource::table = [] {
 }();
 
 static constexpr AttachableInterface attachable = {
-    .isReady = [](Context& ctx, Object* object) -> i32 {
-      return static_cast<LexiconResource*>(object)->isLexiconCompiled(ctx);
-    },
-    .compile = [](Context& ctx, Object* object, Progress callback, void* user) -> i32 {
-      return static_cast<LexiconResource*>(object)->compileLexicon(ctx, callback, user);
-    },
-    .reopen = [](Context& ctx, Object* object) -> i32 {
-      return static_cast<LexiconResource*>(object)->reopenLexicon(ctx);
-    },
+    .isReady = slot<&LexiconResource::isLexiconCompiled>,
+    .compile = slot<&LexiconResource::compileLexicon>,
+    .reopen = slot<&LexiconResource::reopenLexicon>,
 };
 constinit const InterfaceEntry LexiconResource::interfaces[] = {
     {Persistable::interfaceId, &persistableResource<LexiconResource>},

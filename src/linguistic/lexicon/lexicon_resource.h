@@ -42,7 +42,6 @@ class LexiconResource final : public LinguisticResource {
 
   u32 stateCount(Context&, u32) const { return graph_.nodeCount(); }
   CostTable* createCostTable(Context&, ClassifierKind);
-  void freeCostTable(Context& ctx, CostTable* table) { ctx.environment->freeMemory(ctx, table); }
   bool costTableFlag(Context&, const CostTable* table) const { return table != nullptr; }
   bool hasWordAttributeA(Context&) const { return graph_.layout().hasLevels; }
   bool hasWordAttributeB(Context&) const { return graph_.layout().hasClasses; }
