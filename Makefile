@@ -1,23 +1,32 @@
-# Two commands do everything on a fresh Debian 12 machine: `make demo` and `make test`.
+# Two commands do everything on a fresh Debian 12 machine: `make demo` and `make test`. Each target installs the
+# packages that it needs and builds no more than it runs.
 
-PRESETS := release debug arm
 JOBS ?= $(shell nproc)
-CTEST := ctest --output-on-failure -j$(JOBS)
+CTEST := ctest --output-on-failure --no-tests=error -j$(JOBS)
 
-.PHONY: all demo test test-checked test-arm bench format tidy setup clean $(PRESETS)
+.PHONY: all demo release debug arm test test-checked test-arm bench format tidy clean
+
+# $(call build,PRESET,PACKAGES,TARGETS): no targets means all of them.
+define build
+	@tools/setup.sh $(2)
+	@cmake --preset $(1) > build/$(1).log 2>&1 || { cat build/$(1).log; exit 1; }
+	@cmake --build build/$(1) -j$(JOBS) $(if $(3),--target $(3))
+endef
 
 all: release
 
-# What is missing on the machine comes from the distribution's packages.
-setup:
-	@tools/setup.sh
+release:
+	$(call build,release,googletest libbenchmark-dev libeigen3-dev)
 
-$(PRESETS): setup
-	@cmake --preset $@ > build/$@.log 2>&1 || { cat build/$@.log; exit 1; }
-	@cmake --build build/$@ -j$(JOBS)
+debug:
+	$(call build,debug,googletest)
 
-# Reads a sample of handwriting through the built library.
-demo: release
+arm:
+	$(call build,arm,googletest g++-arm-linux-gnueabihf qemu-user)
+
+# Reads samples of handwriting through the built library.
+demo:
+	$(call build,release,,demo)
 	@build/release/tools/demo $(INK)
 
 # The whole suite, once as shipped and once with address and undefined-behaviour checks.
@@ -31,7 +40,8 @@ test-checked: debug
 test-arm: arm
 	$(CTEST) --test-dir build/arm
 
-bench: release
+bench:
+	$(call build,release,libbenchmark-dev,benchmarks)
 	@for program in build/release/tools/*_bench; do $$program; done
 
 format:

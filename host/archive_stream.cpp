@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "host/memory.h"
+#include "host/runtime/memory.h"
 
 namespace tavorine::host {
 

@@ -4,11 +4,11 @@
 
 #include <cstring>
 
-#include "core/held.h"
-#include "host/engine_list.h"
-#include "host/host_type_table.h"
-#include "host/state.h"
-#include "host/text.h"
+#include "core/object/held.h"
+#include "host/runtime/engine_list.h"
+#include "host/runtime/host_type_table.h"
+#include "host/runtime/state.h"
+#include "host/runtime/text.h"
 
 namespace tavorine::runtime {
 

@@ -3,7 +3,7 @@
 //
 //   host::Engine engine;
 //   engine.loadComponent("libTavorineHWR.so");
-//   host::Object recognizer = engine.create(302);
+//   host::Object recognizer = engine.create(TypeId::SimpleRecognizer);
 //
 // What fails gives false, an empty Object or nothing, and leaves a code in `lastError`; 0 there means no memory.
 #pragma once

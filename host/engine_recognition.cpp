@@ -2,8 +2,8 @@
 #include <cmath>
 
 #include "host/engine.h"
-#include "host/recognizer_root.h"
-#include "host/state.h"
+#include "host/runtime/recognizer_root.h"
+#include "host/runtime/state.h"
 
 namespace tavorine::host {
 

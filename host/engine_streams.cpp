@@ -2,9 +2,9 @@
 #include <fstream>
 
 #include "host/engine.h"
-#include "host/state.h"
-#include "host/stream_reader.h"
-#include "host/stream_writer.h"
+#include "host/runtime/state.h"
+#include "host/runtime/stream_reader.h"
+#include "host/runtime/stream_writer.h"
 
 namespace tavorine::host {
 

@@ -1,7 +1,7 @@
 // What an engine offers its users about texts.
 #include "host/engine.h"
-#include "host/state.h"
-#include "host/text.h"
+#include "host/runtime/state.h"
+#include "host/runtime/text.h"
 
 namespace tavorine::host {
 

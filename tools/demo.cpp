@@ -12,7 +12,7 @@ using namespace tavorine;
 
 namespace {
 
-constexpr u32 Recognizer = 302, TypedSigns = 502;
+constexpr u32 Recognizer = TypeId::SimpleRecognizer, TypedSigns = TypeId::PunctuationResource;
 
 void require(bool condition, const char* what) {
   if (!condition) throw std::runtime_error(what);
@@ -81,7 +81,7 @@ int main(int argc, char** argv) try {
   require(engine.loadComponent(TAVORINE_LIBRARY), "the library cannot be loaded");
   readTypedText(engine, "hello world");
 
-  host::Object model = engine.loadFile(TAVORINE_MODEL), recognizer = engine.create(Recognizer);
+  host::Object model = engine.loadFile(TAVORINE_MODELS "/latin.res"), recognizer = engine.create(Recognizer);
   require(model && recognizer && engine.addResource(recognizer, model), "the model cannot be used");
   std::vector<std::string> files(argv + 1, argv + argc);
   if (files.empty()) files = {TAVORINE_SAMPLES "/hello_world.txt", TAVORINE_SAMPLES "/year.txt"};

@@ -13,7 +13,7 @@
 #include <map>
 #include <stdexcept>
 
-#include "host/text.h"
+#include "host/runtime/text.h"
 #include "labelled_ink.h"
 #include "tavorine/api.h"
 
@@ -23,7 +23,7 @@ namespace {
 
 struct Arguments {
   std::vector<std::filesystem::path> files;
-  std::filesystem::path model = TAVORINE_MODEL, library = TAVORINE_LIBRARY;
+  std::filesystem::path model = TAVORINE_MODELS "/latin.res", library = TAVORINE_LIBRARY;
 };
 
 Arguments readArguments(int argc, char** argv) {
@@ -48,7 +48,7 @@ class Reader {
  public:
   explicit Reader(const Arguments& arguments) {
     require(engine_.loadComponent(arguments.library.c_str()), "the library cannot be loaded");
-    recognizer_ = engine_.create(302);
+    recognizer_ = engine_.create(TypeId::SimpleRecognizer);
     model_ = engine_.loadFile(arguments.model);
     require(recognizer_ && model_ && engine_.addResource(recognizer_, model_), "the model cannot be used");
   }
@@ -58,7 +58,7 @@ class Reader {
     if (filter_) require(engine_.removeResource(recognizer_, filter_), "the filter stays");
     filter_.close();
     if (characters.empty()) return;
-    filter_ = engine_.create(318);
+    filter_ = engine_.create(TypeId::LabelFilter);
     const auto* labels = engine_.publicTable<LabelFilterApi>(LabelFilterApi::interfaceId);
     require(filter_ && labels && labels->labelFilterOpB(engine_.handle(), filter_.handle()) &&
                 labels->labelFilterClusterOpC(engine_.handle(), filter_.handle(), characters.data(),

@@ -1,25 +1,13 @@
 #!/usr/bin/env bash
-# Installs what the build needs and the machine lacks, and the packages named as arguments, whose commands have the same
-# names.
+# Installs the Debian packages that a build needs, and those named as arguments, where the machine lacks them.
 set -eu
 cd "$(dirname "$0")/.."
 mkdir -p build
 
 packages=""
-need() { # need PACKAGE TEST...
-  local package=$1
-  shift
-  "$@" > /dev/null 2>&1 || packages="$packages $package"
-}
-need g++ command -v g++
-need cmake command -v cmake
-need ninja-build command -v ninja
-need ccache command -v ccache
-need g++-arm-linux-gnueabihf command -v arm-linux-gnueabihf-g++
-need qemu-user command -v qemu-arm
-need googletest test -f /usr/src/googletest/CMakeLists.txt
-need libbenchmark-dev test -f /usr/include/benchmark/benchmark.h
-for package in "$@"; do need "$package" command -v "$package"; done
+for package in g++ cmake ninja-build ccache "$@"; do
+  dpkg-query -W -f='${Status}' "$package" 2> /dev/null | grep -q 'ok installed' || packages="$packages $package"
+done
 [ -z "$packages" ] && exit 0
 
 sudo=""

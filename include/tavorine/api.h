@@ -12,6 +12,7 @@
 
 #include "tavorine/source_range.h"
 #include "tavorine/text.h"
+#include "tavorine/type_ids.h"
 
 namespace tavorine {
 
@@ -19,14 +20,14 @@ namespace tavorine {
 
 /// Checks typed text with a text recognizer.
 struct TextRecognitionApi {
-  static constexpr u32 interfaceId = 358;
+  static constexpr u32 interfaceId = TypeId::TextRecognitionApi;
   /// UTF-8. 1: there is at least one reading of it, 0: there is none, -1: failed.
   i32 (*recognizeText)(u32 engine, u32 recognizer, const char* text, u32 length);
 };
 
 /// Where the result of a run is fetched. The next run replaces it, but a handle keeps its contents.
 struct ResultProviderApi {
-  static constexpr u32 interfaceId = 401;
+  static constexpr u32 interfaceId = TypeId::ResultProviderApi;
   u32 (*getRecognitionResult)(u32 engine, u32 recognizer);
   u32 (*getRecognitionResultOfKind)(u32 engine, u32 recognizer, u32 kind);
 };
@@ -34,7 +35,7 @@ struct ResultProviderApi {
 // ---- results ----
 
 struct ResultApi {
-  static constexpr u32 interfaceId = 354;
+  static constexpr u32 interfaceId = TypeId::ResultApi;
   /// The second score of the best text, -1 when there is none; 0 for what is no result.
   f32 (*resultGetScore)(u32 engine, u32 result);
   /// Over the texts, the best first.
@@ -43,7 +44,7 @@ struct ResultApi {
 
 /// Walks alternatives: texts, words at one place, or labels at one place.
 struct ScoredIteratorApi {
-  static constexpr u32 interfaceId = 355;
+  static constexpr u32 interfaceId = TypeId::ScoredIteratorApi;
   i32 (*scoredIteratorIsAtEnd)(u32 engine, u32 iterator);
   i32 (*scoredIteratorNext)(u32 engine, u32 iterator);
   i32 (*scoredIteratorGetLabel)(u32 engine, u32 iterator, u32 encoding, CallerTextBuffer* text);
@@ -60,7 +61,7 @@ struct ScoredIteratorApi {
 
 /// Walks the parts of an alternative.
 struct LabelIteratorApi {
-  static constexpr u32 interfaceId = 356;
+  static constexpr u32 interfaceId = TypeId::LabelIteratorApi;
   i32 (*labelIteratorIsAtEnd)(u32 engine, u32 iterator);
   i32 (*labelIteratorNext)(u32 engine, u32 iterator);
   /// The ranges of input that the part stands on.
@@ -76,7 +77,7 @@ struct LabelIteratorApi {
 /// Fills a grammar with regular expressions. Weights lie between -1 and 1; the two encodings, where both are given, are
 /// the same.
 struct GrammarBuilderApi {
-  static constexpr u32 interfaceId = 350;
+  static constexpr u32 interfaceId = TypeId::GrammarBuilderApi;
   /// Defines a name that expressions may use.
   i32 (*grammarAddPair)(u32 engine, u32 grammar, u32 encodingA, u32 encodingB, const CallerText* name,
                         const CallerText* expression, f32 weight);
@@ -87,7 +88,7 @@ struct GrammarBuilderApi {
 };
 
 struct LexiconBuilderApi {
-  static constexpr u32 interfaceId = 351;
+  static constexpr u32 interfaceId = TypeId::LexiconBuilderApi;
   /// One entry, which may be several words. Blanks around it do not count.
   i32 (*lexiconAddWords)(u32 engine, u32 lexicon, u32 encoding, const CallerText* words);
   /// Over the words of a compiled lexicon.
@@ -95,7 +96,7 @@ struct LexiconBuilderApi {
 };
 
 struct WordIteratorApi {
-  static constexpr u32 interfaceId = 353;
+  static constexpr u32 interfaceId = TypeId::WordIteratorApi;
   i32 (*wordIteratorIsAtEnd)(u32 engine, u32 iterator);
   i32 (*wordIteratorNext)(u32 engine, u32 iterator);
   i32 (*wordIteratorGetWord)(u32 engine, u32 iterator, u32 encoding, CallerTextBuffer* word);
@@ -104,7 +105,7 @@ struct WordIteratorApi {
 /// Says what a recognizer may produce. Texts are UTF-8. The cluster functions take each character of the text for
 /// itself and leave out blanks, the text functions take it as one.
 struct LabelFilterApi {
-  static constexpr u32 interfaceId = 352;
+  static constexpr u32 interfaceId = TypeId::LabelFilterApi;
   i32 (*labelFilterOpB)(u32 engine, u32 filter);                                       ///< forbids everything
   i32 (*labelFilterOpA)(u32 engine, u32 filter);                                       ///< allows everything
   i32 (*labelFilterClusterOpD)(u32 engine, u32 filter, const char* text, u32 length);  ///< forbids
@@ -115,7 +116,7 @@ struct LabelFilterApi {
 
 /// Lists what a classifier resource can recognise.
 struct LabelListApi {
-  static constexpr u32 interfaceId = 400;
+  static constexpr u32 interfaceId = TypeId::LabelListApi;
   i32 (*getLabelCount)(u32 engine, u32 resource);
   i32 (*getLabel)(u32 engine, u32 resource, u32 index, u32 encoding, CallerTextBuffer* label);
 };

@@ -3,6 +3,8 @@
 #pragma once
 
 #include "tavorine/context.h"
+#include "tavorine/properties.h"
+#include "tavorine/type_ids.h"
 
 namespace tavorine {
 

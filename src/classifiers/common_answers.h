@@ -40,7 +40,9 @@ constexpr CharacterRecognizer::Methods classifierMethods() {
       .getCandidateListSize =
           [](Context&, Self* self) {
             const i32(&setting)[5] = self->pipeline->listSetting;
-            return setting[0] == 0 && setting[4] != RecognitionPipeline::Unset ? setting[4] : T::UsualListSize;
+            return setting[ListMode] == 0 && setting[ListBeamWidth] != RecognitionPipeline::Unset
+                       ? setting[ListBeamWidth]
+                       : T::UsualListSize;
           },
       .selectSegment = slot<&T::selectSegment>,
       .getQueryCandidateCount = [](Context&, Self*, const PathStep*) { return 1u; },

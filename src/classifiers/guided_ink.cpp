@@ -67,9 +67,9 @@ bool GuidedInk::addStroke(Context& ctx, const void* xs, i32 xStride, const void*
   const std::span<Point<f32>> points = strokes_.sequence(strokes_.count() - 1);
   mendCoordinates<&Point<f32>::x>(points);
   mendCoordinates<&Point<f32>::y>(points);
-  if (groups_.empty()) groups_.append(ctx, {Opening, 0, guide_});
+  if (groups_.empty()) groups_.appendReserved({Opening, 0, guide_});
   groups_.last().endStroke = strokes_.count();
-  groupOfStroke_.append(ctx, groups_.count() - 1);
+  groupOfStroke_.appendReserved(groups_.count() - 1);
   return true;
 }
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "classifiers/writing_guide.h"
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 

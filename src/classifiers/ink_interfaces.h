@@ -2,7 +2,7 @@
 // their slots is empty.
 #pragma once
 
-#include "core/class_kit.h"
+#include "core/object/class_kit.h"
 #include "tavorine/ink_input.h"
 
 namespace tavorine {

@@ -5,12 +5,20 @@
 
 namespace tavorine {
 
+namespace {
+
+// The bits that switch a group of features on, in the flags of the extractor and of the feature classifier.
+constexpr u16 PointFeatureBits = 0x000F, RasterFeatureBits = 0xF000;
+constexpr u16 RunFeatureBits = 0x000F, ShapeGridBits = 0x3000;
+
+}  // namespace
+
 bool SegmentFeatures::init(Context& ctx, const FeatureResource& resource, u32 options, u32 pairFeatures) {
   u16 extractorFlags = resource.featureFlags, classifierFlags = resource.classifierFlags;
-  if (options & NoPointFeatures) extractorFlags &= u16(~0x000F);
-  if (options & NoStrokeFeatures) extractorFlags &= 0x0FFF;
-  if (options & NoClassifierGroupA) classifierFlags &= u16(~0x000F);
-  if (options & NoClassifierGroupB) classifierFlags &= u16(~0x3000);
+  if (options & NoPointFeatures) extractorFlags &= u16(~PointFeatureBits);
+  if (options & NoStrokeFeatures) extractorFlags &= u16(~RasterFeatureBits);
+  if (options & NoClassifierGroupA) classifierFlags &= u16(~RunFeatureBits);
+  if (options & NoClassifierGroupB) classifierFlags &= u16(~ShapeGridBits);
 
   const i16 pointCount = resource.featureSizeA, zoneCount = resource.featureSizeB;
   u32 lengths[GroupCount] = {u32(trajectoryFeatureCount(extractorFlags, pointCount)),
@@ -19,7 +27,7 @@ bool SegmentFeatures::init(Context& ctx, const FeatureResource& resource, u32 op
       !resource.initExtractor(ctx, extractor_, extractorFlags, pairFeatures)) {
     return false;
   }
-  if (classifierFlags & 0x300F) {
+  if (classifierFlags & (RunFeatureBits | ShapeGridBits)) {
     if (!classifier_.init(ctx) ||
         !classifier_->initFeatureClassifier(ctx, resource.featureClassifierSettings(classifierFlags))) {
       return false;

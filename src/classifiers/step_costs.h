@@ -1,7 +1,7 @@
 // How classifiers answer a decoder's step: they add a cost to its sum, or end the path.
 #pragma once
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 #include "families/search_records.h"
 
 namespace tavorine {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 
 namespace tavorine {
 
@@ -41,7 +41,7 @@ StrokeFitter::StrokeFitter(const StrokeExtent& extent, FitSettings settings) {
 bool StrokeFitter::fit(Context& ctx, std::span<const Point<f32>> stroke, PointSequenceList& out) const {
   const u32 before = out.points.count();
   if (!reservePointSequenceList(ctx, out, before + stroke.size(), out.count() + 1u)) return false;
-  out.points.resizeForOverwrite(ctx, before + stroke.size());
+  out.points.resizeForOverwriteReserved(before + u32(stroke.size()));
   openPointSequence(ctx, out);
   const auto write = [&](auto coordinate) {
     Point<i16>* next = out.points.data() + before;

@@ -3,7 +3,7 @@
 
 #include <limits>
 
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 

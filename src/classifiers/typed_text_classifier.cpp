@@ -4,7 +4,7 @@
 
 #include "classifiers/common_answers.h"
 #include "classifiers/step_costs.h"
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "tavorine/ink_input.h"
 
 namespace tavorine {
@@ -156,7 +156,7 @@ bool TypedTextClassifier::isLabelAllowed(Context& ctx, Label label) {
 // ---- steps ----
 
 void TypedTextClassifier::configureStepping(Context&) {
-  const i32 setting = pipeline->steppingSetting[2];
+  const i32 setting = pipeline->steppingSetting[StepSettleLag];
   pipeline->segmentSpan = 1;
   pipeline->settleLag = flags_ & NoStepping ? 0 : setting < 0 ? UsualStepSize : setting;
   pipeline->wordSpan = 0;

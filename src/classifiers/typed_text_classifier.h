@@ -13,7 +13,7 @@ namespace tavorine {
 
 class TypedTextClassifier final : public CharacterRecognizer {
  public:
-  static constexpr u32 typeId = 518;
+  static constexpr u32 typeId = TypeId::TypedTextClassifier;
   static constexpr i32 UsualListSize = 150;
 
   bool init(Context&) { return true; }

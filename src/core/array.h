@@ -1,5 +1,8 @@
 // The one growable array. Its memory comes from the host, so whatever may grow takes the context; the array remembers
 // it and frees itself. Elements are moved bitwise when it grows: they must not point into themselves.
+//
+// What may grow may fail, and says so. Where room was made beforehand, the `...Reserved` forms take no context and
+// cannot fail; the checked build traps when the room is not there, and on an index beyond the count.
 #pragma once
 
 #include <cstring>
@@ -8,6 +11,7 @@
 #include <type_traits>
 #include <utility>
 
+#include "core/check.h"
 #include "tavorine/context.h"
 
 namespace tavorine {
@@ -45,22 +49,21 @@ class Array {
   bool empty() const { return count_ == 0; }
   T* data() { return data_; }
   const T* data() const { return data_; }
+  size_t size() const { return count_; }  ///< makes it a range that converts to a span
   T* begin() { return data_; }
   T* end() { return data_ + count_; }
   const T* begin() const { return data_; }
   const T* end() const { return data_ + count_; }
-  T& operator[](size_t i) { return data_[i]; }
-  const T& operator[](size_t i) const { return data_[i]; }
-  T& last() { return data_[count_ - 1]; }
-  const T& last() const { return data_[count_ - 1]; }
-  operator std::span<T>() { return {data_, count_}; }
-  operator std::span<const T>() const { return {data_, count_}; }
+  T& operator[](size_t i) { return data_[checked(i)]; }
+  const T& operator[](size_t i) const { return data_[checked(i)]; }
+  T& last() { return (*this)[count_ - 1]; }
+  const T& last() const { return (*this)[count_ - 1]; }
   std::span<T> all() { return {data_, count_}; }
   std::span<const T> all() const { return {data_, count_}; }
   u32 memorySize() const { return u32(capacity_ * sizeof(T)); }
 
   /// Room for `needed` elements. On failure nothing changes.
-  bool reserve(Context& ctx, u64 needed) {
+  [[nodiscard]] bool reserve(Context& ctx, u64 needed) {
     if (needed <= capacity_) return true;
     u64 capacity = Growth::capacityFor(needed, capacity_);
     if (capacity > UINT32_MAX) capacity = needed;
@@ -74,60 +77,83 @@ class Array {
   }
 
   /// New elements get their default value (zero for numbers).
-  bool resize(Context& ctx, u64 count) {
+  [[nodiscard]] bool resize(Context& ctx, u64 count) {
     if (!reserve(ctx, count)) return false;
-    if (count < count_) {
-      truncate(u32(count));
-    } else {
-      while (count_ < count) new (data_ + count_++) T{};
-    }
+    resizeReserved(u32(count));
     return true;
+  }
+  void resizeReserved(u32 count) {
+    TAVORINE_CHECK(count <= capacity_);
+    truncate(count);
+    while (count_ < count) new (data_ + count_++) T{};
   }
 
   /// For plain data that the caller writes at once.
-  bool resizeForOverwrite(Context& ctx, u64 count) {
-    static_assert(std::is_trivially_copyable_v<T>);
+  [[nodiscard]] bool resizeForOverwrite(Context& ctx, u64 count) {
     if (!reserve(ctx, count)) return false;
-    count_ = u32(count);
+    resizeForOverwriteReserved(u32(count));
     return true;
+  }
+  void resizeForOverwriteReserved(u32 count) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    TAVORINE_CHECK(count <= capacity_);
+    count_ = count;
   }
 
   /// Replaces the contents by `count` copies of a value.
-  bool assign(Context& ctx, u64 count, const T& value) {
-    if (!resizeForOverwrite(ctx, count)) return false;
-    for (u32 i = 0; i < count_; i++) data_[i] = value;
+  [[nodiscard]] bool assign(Context& ctx, u64 count, const T& value) {
+    if (!reserve(ctx, count)) return false;
+    assignReserved(u32(count), value);
     return true;
   }
-  bool assign(Context& ctx, std::span<const T> values) {
+  void assignReserved(u32 count, const T& value) {
+    resizeForOverwriteReserved(count);
+    for (u32 i = 0; i < count; i++) data_[i] = value;
+  }
+  [[nodiscard]] bool assign(Context& ctx, std::span<const T> values) {
     if (!resizeForOverwrite(ctx, values.size())) return false;
     if (!values.empty()) std::memmove(data_, values.data(), values.size_bytes());
     return true;
   }
 
   /// The value may be an element of this array: it is taken before the array grows.
-  bool append(Context& ctx, T value) {
+  [[nodiscard]] bool append(Context& ctx, T value) {
     if (!reserve(ctx, u64(count_) + 1)) return false;
-    new (data_ + count_++) T(std::move(value));
+    appendReserved(std::move(value));
     return true;
   }
-  bool appendAll(Context& ctx, std::span<const T> values) {
-    static_assert(std::is_trivially_copyable_v<T>);
-    if (!reserve(ctx, u64(count_) + values.size())) return false;
-    if (!values.empty()) std::memcpy(data_ + count_, values.data(), values.size_bytes());
-    count_ += u32(values.size());
-    return true;
+  void appendReserved(T value) {
+    TAVORINE_CHECK(count_ < capacity_);
+    new (data_ + count_++) T(std::move(value));
   }
 
-  bool insert(Context& ctx, u32 at, T value) {
+  [[nodiscard]] bool appendAll(Context& ctx, std::span<const T> values) {
+    if (!reserve(ctx, u64(count_) + values.size())) return false;
+    appendAllReserved(values);
+    return true;
+  }
+  void appendAllReserved(std::span<const T> values) {
+    static_assert(std::is_trivially_copyable_v<T>);
+    TAVORINE_CHECK(values.size() <= capacity_ - count_);
+    if (!values.empty()) std::memcpy(data_ + count_, values.data(), values.size_bytes());
+    count_ += u32(values.size());
+  }
+
+  [[nodiscard]] bool insert(Context& ctx, u32 at, T value) {
     if (!reserve(ctx, u64(count_) + 1)) return false;
+    insertReserved(at, std::move(value));
+    return true;
+  }
+  void insertReserved(u32 at, T value) {
+    TAVORINE_CHECK(at <= count_ && count_ < capacity_);
     std::memmove(static_cast<void*>(data_ + at + 1), data_ + at, (count_ - at) * sizeof(T));
     new (data_ + at) T(std::move(value));
     count_++;
-    return true;
   }
 
   void remove(u32 at, u32 count = 1) {
     if (count == 0) return;
+    TAVORINE_CHECK(at <= count_ && count <= count_ - at);
     for (u32 i = at; i < at + count; i++) data_[i].~T();
     std::memmove(static_cast<void*>(data_ + at), data_ + at + count, (count_ - at - count) * sizeof(T));
     count_ -= count;
@@ -153,6 +179,11 @@ class Array {
   }
 
  private:
+  size_t checked(size_t i) const {
+    TAVORINE_CHECK(i < count_);
+    return i;
+  }
+
   T* data_ = nullptr;
   u32 count_ = 0;
   u32 capacity_ = 0;

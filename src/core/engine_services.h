@@ -2,8 +2,8 @@
 // that comes with it. Component code calls the functions behind the table directly.
 #pragma once
 
-#include "core/class_kit.h"
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
+#include "core/object/class_kit.h"
 
 namespace tavorine {
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/array.h"
-#include "core/class_kit.h"
+#include "core/object/class_kit.h"
 
 namespace tavorine {
 
@@ -11,7 +11,7 @@ class TaskRunner;
 
 /// Interface 592, answered by everything that a runner drives.
 struct WeightedTask {
-  static constexpr u32 interfaceId = 592;
+  static constexpr u32 interfaceId = TypeId::WeightedTask;
   f32 (*weight)(Context&, Object*);
   i32 (*begin)(Context&, Object*, TaskRunner*);  ///< once, when added; a composite task adds its own tasks here
   i32 (*run)(Context&, Object*, TaskRunner*, void* argument);
@@ -19,7 +19,7 @@ struct WeightedTask {
 
 class TaskRunner final : public Object {
  public:
-  static constexpr u32 typeId = 591;
+  static constexpr u32 typeId = TypeId::TaskRunner;
   using Arguments = void(Progress, void*);
 
   bool init(Context&, Progress callback, void* user) {

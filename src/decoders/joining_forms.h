@@ -1,7 +1,7 @@
 // How Arabic letters join: which form of its letter a label is, and what it costs when two neighbours do not fit.
 #pragma once
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 #include "tavorine/host_types.h"
 
 namespace tavorine {
@@ -22,7 +22,7 @@ class JoiningForms {
     if (forms[0] == LabelNone) return true;
     out.forms_ = Joins;
     for (u32 i = 0; i < 4; i++) {
-      if (forms[i] == label) out.forms_ |= Isolated << i;
+      if (forms[i] == label) out.forms_ |= u8(Isolated << i);
     }
     return true;
   }

@@ -106,7 +106,7 @@ bool estimateInkSkew(Context& ctx, const WideSequenceList& ink, i32 first, i32 e
     Members members[4];
     const auto assign = [&](const Array<Point<f32>>& points, u32 pair) {
       for (const auto point : points) {
-        const f64 x = point.x - meanX, y = point.y;
+        const f64 x = f64(point.x) - meanX, y = point.y;
         const auto score = [&](u32 m) {
           const f64 distance = y - x * slope - lines[m];
           return ctx.maths->hostExp(-0.5 * f64(f32(distance * distance / residualVariance[m]))) *
@@ -165,7 +165,7 @@ bool rotateInk(Context& ctx, const WideSequenceList& source, i32 first, i32 end,
     }
   }
   const f64 level = lines[1];
-  for (u32 m = 0; m < 4; m++) rotatedLines[m] = level + cosine * (lines[m] - level);
+  for (u32 m = 0; m < 4; m++) rotatedLines[m] = level + f64(cosine) * (lines[m] - level);
   return true;
 }
 

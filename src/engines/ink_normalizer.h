@@ -3,7 +3,7 @@
 // of the descenders, 1 the base line, 2 the top of small letters and 3 the one of the ascenders.
 #pragma once
 
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 

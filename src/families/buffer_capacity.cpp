@@ -2,7 +2,7 @@
 
 #include <cstring>
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 
 namespace tavorine {
 

@@ -4,8 +4,8 @@
 // length index (it covers span + 1 positions). Operations marked "may be missing" are asked for with `has` first.
 #pragma once
 
-#include "core/class_kit.h"
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
+#include "core/object/class_kit.h"
 #include "families/search_records.h"
 
 namespace tavorine {
@@ -115,7 +115,7 @@ struct CharacterRecognizer : Object {
     i32 (*groupHasTracer)(Context&, Self*, u32 group);                                            // 68, may be missing
   };
 
-  static constexpr u32 familyId = 512;
+  static constexpr u32 familyId = TypeId::CharacterRecognizer;
 
   RecognitionPipeline* pipeline = nullptr;  ///< set by the pipeline that this is attached to
 

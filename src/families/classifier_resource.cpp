@@ -1,6 +1,6 @@
 #include "families/classifier_resource.h"
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 
 namespace tavorine {
 

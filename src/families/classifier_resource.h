@@ -2,8 +2,8 @@
 // and the classifiers use every such resource through one table.
 #pragma once
 
-#include "core/label_list.h"
-#include "core/stored_alphabet.h"
+#include "core/labels/label_list.h"
+#include "core/object/stored_alphabet.h"
 #include "families/resource_base.h"
 #include "families/search_records.h"
 
@@ -36,7 +36,7 @@ struct LegacyAlphabetOrder {
 };
 
 struct ClassifierResource : ResourceBase {
-  static constexpr u32 typeId = 308;
+  static constexpr u32 typeId = TypeId::ClassifierResource;
   static constexpr u32 formatVersion = 512;
   using Self = ClassifierResource;
 

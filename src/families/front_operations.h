@@ -14,7 +14,7 @@ class InkProcessor;
 
 /// Type 546. All give null before the front's first run.
 struct FrontOperations {
-  static constexpr u32 typeId = 546;
+  static constexpr u32 typeId = TypeId::RecognizerFront;
   struct Statics {
     HypothesisLattice* (*lattice)(Context&, CharacterRecognizer* front);
     InkProcessor* (*inkProcessor)(Context&, CharacterRecognizer* front);
@@ -25,7 +25,7 @@ struct FrontOperations {
 
 /// Type 324. An analyzer that is attached to an ink processor does its work whenever the processor runs.
 struct AnalyzerOperations {
-  static constexpr u32 typeId = 324;
+  static constexpr u32 typeId = TypeId::InkAnalyzer;
   struct Statics {
     i32 (*attachToProcessor)(Context&, Object* analyzer, InkProcessor*);
     Object* (*cachedResultList)(Context&, Object* analyzer);

@@ -22,11 +22,11 @@ static_assert(sizeof(void*) != 4 || sizeof(ResourceExpansion) == 24);
 
 /// What all resources about language have in common: nothing but their name.
 struct PropertyResource : ResourceBase {
-  static constexpr u32 familyId = 312;
+  static constexpr u32 familyId = TypeId::PropertyResource;
 };
 
 struct LabeledResource : PropertyResource {
-  static constexpr u32 familyId = 635;
+  static constexpr u32 familyId = TypeId::LabeledResource;
   using VisitLabel = i32 (*)(Context&, Label, void* user);
 
   struct Methods {
@@ -74,10 +74,10 @@ struct LabeledResource : PropertyResource {
   u32 stateCount(Context& ctx) { return methods().stateCount(ctx, this, 0); }
   /// Null: no costs.
   CostTable* createCostTable(Context& ctx, ClassifierKind kind) { return methods().createCostTable(ctx, this, kind); }
-  void freeCostTable(Context& ctx, CostTable* table) { methods().freeCostTable(ctx, this, table); }
+  void freeCostTable(Context& ctx, CostTable* costs) { methods().freeCostTable(ctx, this, costs); }
   bool isAutomaton(Context& ctx) { return methods().isAutomaton(ctx, this) != 0; }
   /// The table can lower a path's cost.
-  bool costTableFlag(Context& ctx, CostTable* table) { return methods().costTableFlag(ctx, this, table) != 0; }
+  bool costTableFlag(Context& ctx, CostTable* costs) { return methods().costTableFlag(ctx, this, costs) != 0; }
   bool hasWordAttributeA(Context& ctx) { return methods().hasWordAttributeA(ctx, this) != 0; }
   bool hasWordAttributeB(Context& ctx) { return methods().hasWordAttributeB(ctx, this) != 0; }
   bool hasClassTrigrams(Context& ctx) { return methods().hasClassTrigrams(ctx, this) != 0; }
@@ -92,24 +92,24 @@ struct LabeledResource : PropertyResource {
   i32 expandState(Context& ctx, ResourceExpansion& expansion) { return methods().expandState(ctx, this, &expansion); }
   u16 classCount(Context& ctx) { return u16(methods().classCount(ctx, this)); }
   /// The class of the word that ends there.
-  u16 stateAttributeB(Context& ctx, CostTable* table, u32 state) {
-    return u16(methods().stateAttributeB(ctx, this, table, state));
+  u16 stateAttributeB(Context& ctx, CostTable* costs, u32 state) {
+    return u16(methods().stateAttributeB(ctx, this, costs, state));
   }
   // Gains in cost units: the decoder subtracts them.
-  i32 attributeACost(Context& ctx, CostTable* table, u32 state) {
-    return methods().attributeACost(ctx, this, table, state);
+  i32 attributeACost(Context& ctx, CostTable* costs, u32 state) {
+    return methods().attributeACost(ctx, this, costs, state);
   }
-  i32 wordCost(Context& ctx, CostTable* table, u32 state) { return methods().wordCost(ctx, this, table, state); }
-  i32 wordCostAfterClass(Context& ctx, CostTable* table, u8 previous, u32 state) {
-    return methods().wordCostAfterClass(ctx, this, table, previous, state);
+  i32 wordCost(Context& ctx, CostTable* costs, u32 state) { return methods().wordCost(ctx, this, costs, state); }
+  i32 wordCostAfterClass(Context& ctx, CostTable* costs, u8 previous, u32 state) {
+    return methods().wordCostAfterClass(ctx, this, costs, previous, state);
   }
-  i32 classPairCost(Context& ctx, CostTable* table, u8 a, u8 b, u32 state) {
-    return methods().classPairCost(ctx, this, table, a, b, state);
+  i32 classPairCost(Context& ctx, CostTable* costs, u8 a, u8 b, u32 state) {
+    return methods().classPairCost(ctx, this, costs, a, b, state);
   }
-  i32 wordCostAfterClasses(Context& ctx, CostTable* table, u8 a, u8 b, u32 state) {
-    return methods().wordCostAfterClasses(ctx, this, table, a, b, state);
+  i32 wordCostAfterClasses(Context& ctx, CostTable* costs, u8 a, u8 b, u32 state) {
+    return methods().wordCostAfterClasses(ctx, this, costs, a, b, state);
   }
-  i32 finalCost(Context& ctx, CostTable* table, u32 state) { return methods().finalCost(ctx, this, table, state); }
+  i32 finalCost(Context& ctx, CostTable* costs, u32 state) { return methods().finalCost(ctx, this, costs, state); }
   u8 optionByte(Context& ctx) { return u8(methods().optionByte(ctx, this)); }
   /// Shares of the beam kept for, and open to, this resource; 65536 is all.
   u32 unitScaleA(Context& ctx) { return methods().unitScaleA(ctx, this); }

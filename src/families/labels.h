@@ -4,6 +4,7 @@
 // cost vectors and decoders and never leave them. Values from 65507 up are reserved for steps that write no letter.
 #pragma once
 
+#include "tavorine/type_ids.h"
 #include "tavorine/types.h"
 
 namespace tavorine {
@@ -95,7 +96,11 @@ enum class SearchGroupKind : u32 {
 /// The first six index the 6 x 6 step tables.
 enum class LabelCategory : u32 { Plain, Opening, Closing, Joiner, Separator, AltQuote, Gap };
 /// What a classifier resource stands for.
-enum class ClassifierKind : u32 { Segments = 309, Ink = 310, Mixed = 311 };
+enum class ClassifierKind : u32 {
+  Segments = TypeId::SegmentClassifierResource,
+  Ink = TypeId::AlphabeticInkResource,
+  Mixed = TypeId::AlphabeticMixedResource
+};
 inline constexpr u32 ClassifierKindCount = 3;
 /// Where a kind's values stand among those of all. Callers may also give that place itself; what lies beyond is no
 /// kind.

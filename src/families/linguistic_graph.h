@@ -114,7 +114,7 @@ struct LinguisticGraph : Object {
     void (*restrictLabels)(Context&, Self*, const u8* mask);                       // 25
   };
 
-  static constexpr u32 familyId = 651;
+  static constexpr u32 familyId = TypeId::LinguisticGraph;
 
   const Methods& methods() const { return methodsOf(*this); }
 

@@ -1,7 +1,7 @@
 // Whatever searches the best label sequences over a recognizer's segments. A pipeline drives it as its consumer.
 #pragma once
 
-#include "core/class_kit.h"
+#include "core/object/class_kit.h"
 #include "families/search_records.h"
 
 namespace tavorine {
@@ -41,7 +41,7 @@ struct RecognitionDecoder : Object {
     i32 (*settingChanged)(Context&, Self*, u32 propertyId);  // 23, may be missing
   };
 
-  static constexpr u32 familyId = 521;
+  static constexpr u32 familyId = TypeId::RecognitionDecoder;
 
   RecognitionPipeline* pipeline = nullptr;  ///< set by the pipeline that this is attached to
 

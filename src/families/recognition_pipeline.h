@@ -2,7 +2,7 @@
 // owner embeds it; recognizer and decoder reach it through their `pipeline` field.
 #pragma once
 
-#include "core/light_object.h"
+#include "core/object/light_object.h"
 #include "families/character_recognizer.h"
 #include "families/recognition_decoder.h"
 
@@ -24,7 +24,6 @@ class RecognitionPipeline : public LightQueryObject {
   };
   enum RunState : i32 { Finished = 0, Cancelled = 2 };
   static constexpr i32 Unset = -1;
-  static constexpr u32 InkModeProperty = 0x012d0000;
 
   bool init(Context&, InitCursor&);
   ~RecognitionPipeline();
@@ -61,9 +60,9 @@ class RecognitionPipeline : public LightQueryObject {
   u8 pipelineFlag4 = 0, pipelineFlag8 = 0;  ///< labels that differ only in case, or in one ring, are one alternative
   u16 candidateCountA = 0, candidateCountB = 0, candidateCountC = 0;  ///< labels, words and texts in a result
   u8 speedQuality = 0, precisionStep = 0;                             ///< rows of the resource's level tables
-  i32 steppingSetting[4] = {};  ///< bit 0 of the first: no pruning; then segmentSpan, settleLag, wordSpan
-  i32 pipelineTuningWord = 0;   ///< classes kept after preselection
-  i32 listSetting[5] = {};      ///< [3] extraWindow, [4] beam width
+  i32 steppingSetting[4] = {};                                        ///< by SteppingWord
+  i32 pipelineTuningWord = 0;                                         ///< classes kept after preselection
+  i32 listSetting[5] = {};                                            ///< by ListWord
   CharacterRecognizer* recognizer = nullptr;
   i32 segmentSpan = 0;  ///< longest segment in positions
   i32 settleLag = 0;    ///< positions that stay open behind the newest one

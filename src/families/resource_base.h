@@ -3,18 +3,16 @@
 // beginning of its method table from them.
 #pragma once
 
-#include "core/class_kit.h"
-#include "core/stored_form.h"
+#include "core/object/class_kit.h"
+#include "core/object/stored_form.h"
 #include "families/buffer_capacity.h"
 
 namespace tavorine {
 
 struct ResourceBase : SharedObject {
-  static constexpr u32 typeId = 307;
+  static constexpr u32 typeId = TypeId::ResourceBase;
   static constexpr u32 formatVersion = 256;
   static constexpr u32 NameSize = 56;
-  static constexpr u32 MemoryFootprintProperty = tavorine::MemoryFootprintProperty, ResourceNameProperty = 0x01330000,
-                       ResourceWordProperty = 0x01330001, ResourceGroupProperty = 0x0132ffff;
 
   struct Methods {
     ObjectMethods object;

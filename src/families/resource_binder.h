@@ -7,7 +7,7 @@ namespace tavorine {
 
 /// Interface 545.
 struct ResourceBinder {
-  static constexpr u32 interfaceId = 545;
+  static constexpr u32 interfaceId = TypeId::ResourceBinder;
   static constexpr u32 MaxResources = 3;
   /// Replaces what was bound; each may be null.
   i32 (*bindResources)(Context&, Object*, ClassifierResource*, ClassifierResource*, ClassifierResource*);

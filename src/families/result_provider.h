@@ -9,7 +9,7 @@ class IterableResult;
 
 /// Interface 401. A result stays its recognizer's; who wants to keep it marks it.
 struct ResultProvider {
-  static constexpr u32 interfaceId = 401;
+  static constexpr u32 interfaceId = TypeId::ResultProviderApi;
   IterableResult* (*result)(Context&, Object*);  ///< of the kind that the recognizer's settings ask for
   IterableResult* (*resultOfKind)(Context&, Object*, u8 kind);
   i32 (*run)(Context&, Object*, Progress, void* user);

@@ -8,6 +8,9 @@ namespace tavorine {
 
 struct CharacterRecognizer;
 
+/// How many labels a recognizer lists for a segment, the best first.
+inline constexpr u32 RankCount = 20;
+
 /// Going from labels already read to the next one. The decoder fills it, the recognizer hands it on, and whoever knows
 /// a cost adds it to `*cost`. "Previous" is the last label with ink of its own, "previous start" the hypothesis that
 /// ends right before this one starts.

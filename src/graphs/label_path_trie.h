@@ -2,7 +2,7 @@
 // known by the node it ends at, so that two strings are equal exactly when their nodes are the same.
 #pragma once
 
-#include "core/held.h"
+#include "core/object/held.h"
 #include "families/labels.h"
 
 namespace tavorine {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 
 namespace tavorine {
 
@@ -152,7 +152,7 @@ constinit const LinguisticResource::Statics LinguisticResource::statics = {
 };
 constinit const LabeledResource::Methods LinguisticResource::table = {.base = resourceMethods<LinguisticResource>()};
 constinit const PropertyRecord LinguisticResource::properties[] = {
-    property<&LinguisticResource::getWeight, &LinguisticResource::setWeight>(WeightProperty),
+    property<&LinguisticResource::getWeight, &LinguisticResource::setWeight>(ResourceWeightProperty),
     property<&LinguisticResource::getMinShare, &LinguisticResource::setMinShare>(UnitScaleAProperty),
     property<&LinguisticResource::getExactMatch, &LinguisticResource::setExactMatch>(ExactMatchProperty),
     property<&LinguisticResource::getMaxShare, &LinguisticResource::setMaxShare>(UnitScaleBProperty),

@@ -5,17 +5,15 @@
 // `linguisticMethods`.
 #pragma once
 
-#include "core/stored_alphabet.h"
+#include "core/object/stored_alphabet.h"
 #include "families/labeled_resource.h"
 
 namespace tavorine {
 
 class LinguisticResource : public LabeledResource {
  public:
-  static constexpr u32 typeId = 313;
+  static constexpr u32 typeId = TypeId::LinguisticResource;
   static constexpr u32 formatVersion = 769;
-  static constexpr u32 WeightProperty = 0x01390000, UnitScaleAProperty = 0x01390001, ExactMatchProperty = 0x01390002,
-                       UnitScaleBProperty = 0x01390003, MatchModeProperty = 0x01390004, CaseModeProperty = 0x01390005;
   static constexpr u32 FullScale = 0x10000;
 
   u32 minShare = 0, maxShare = FullScale;       ///< unit scales A and B: parts of `FullScale`
@@ -82,7 +80,7 @@ class LinguisticResource : public LabeledResource {
   HostAlphabet* ownAlphabet(Context&) { return alphabet.get(); }
   bool visitLabels(Context&, VisitLabel, void* user);
   bool ownModes(Context&, u32* word) { return *word = modeWord, true; }
-  void freeOwnCosts(Context& ctx, CostTable* table) { ctx.environment->freeMemory(ctx, table); }
+  void freeOwnCosts(Context& ctx, CostTable* costs) { ctx.environment->freeMemory(ctx, costs); }
   u32 ownMinShare(Context&) { return minShare; }
   u32 ownMaxShare(Context&) { return maxShare; }
 

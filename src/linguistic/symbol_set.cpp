@@ -1,6 +1,6 @@
 #include "linguistic/symbol_set.h"
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "core/unicode/utf8.h"
 #include "families/labels.h"
 

@@ -8,7 +8,7 @@ namespace tavorine {
 
 class SymbolSet final : public SymbolSetResource {
  public:
-  static constexpr u32 typeId = 637;
+  static constexpr u32 typeId = TypeId::SymbolSet;
   struct Parameters {
     HostAlphabet* alphabet;
     LabeledResource* wrapped;

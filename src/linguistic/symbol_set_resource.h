@@ -8,7 +8,7 @@ namespace tavorine {
 
 class SymbolSetResource : public LabeledResource {
  public:
-  static constexpr u32 typeId = 636;
+  static constexpr u32 typeId = TypeId::SymbolSetResource;
   using Arguments = void(LabeledResource* wrapped);
 
   /// The wrapped resource stays in use as long as this one exists.

@@ -10,14 +10,14 @@ bool WordTrie::reserve(Context& ctx, u32 more) {
          children_.reserve(ctx, needed, [&](u32 node) { return hashOf(nodes_[node].parent, nodes_[node].label); });
 }
 
-u32 WordTrie::childOf(Context& ctx, u32 parent, Label label) {
+u32 WordTrie::childOf(u32 parent, Label label) {
   u32& child = children_.slotFor(
       hashOf(parent, label), [&](u32 node) { return nodes_[node].parent == parent && nodes_[node].label == label; });
   if (child == NumberTable::Free) {
     child = nodes_.count();
     Node& above = nodes_[parent];
     above.childCount++;
-    nodes_.append(ctx, {.parent = parent, .nextSibling = std::exchange(above.firstChild, child), .label = label});
+    nodes_.appendReserved({.parent = parent, .nextSibling = std::exchange(above.firstChild, child), .label = label});
   }
   return child;
 }
@@ -25,7 +25,7 @@ u32 WordTrie::childOf(Context& ctx, u32 parent, Label label) {
 u32 WordTrie::add(Context& ctx, std::span<const Label> word) {
   if (!reserve(ctx, u32(word.size()))) return 0;
   u32 node = 0;
-  for (Label label : word) node = childOf(ctx, node, label);
+  for (Label label : word) node = childOf(node, label);
   return node;
 }
 
@@ -33,7 +33,7 @@ bool WordTrie::merge(Context& ctx, const WordTrie& other) {
   Array<u32> ours;  // by node of the other one
   if (!reserve(ctx, other.nodeCount()) || !ours.resize(ctx, other.nodeCount())) return false;
   for (u32 i = 1; i < other.nodeCount(); i++) {
-    ours[i] = childOf(ctx, ours[other[i].parent], other[i].label);
+    ours[i] = childOf(ours[other[i].parent], other[i].label);
     nodes_[ours[i]].isWord |= other[i].isWord;
   }
   return true;

@@ -2,7 +2,7 @@
 // beginnings. A hash table finds a node's child, so that long alphabets cost no more than short ones.
 #pragma once
 
-#include "core/number_table.h"
+#include "linguistic/number_table.h"
 
 namespace tavorine {
 
@@ -27,7 +27,7 @@ class WordTrie {
   /// Room for as many more nodes.
   bool reserve(Context&, u32 more);
   /// The node's child with that label. There must be room, in case it is new.
-  u32 childOf(Context&, u32 parent, Label);
+  u32 childOf(u32 parent, Label);
 
   /// Parents come before their children.
   u32 nodeCount() const { return nodes_.count(); }

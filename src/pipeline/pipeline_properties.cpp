@@ -95,7 +95,6 @@ bool mayChange(Context& ctx, P& pipeline, Change when) {
 
 /// Who is told when the value has changed.
 enum class Announce { Nobody, Own, OwnAndSpeed };  ///< OwnAndSpeed: the decoder gets the id of the speed setting
-constexpr u32 SpeedQualityProperty = 0x012c0000;
 
 void announce(Context& ctx, P& pipeline, u32 id, Announce whom) {
   if (whom == Announce::Nobody) return;
@@ -137,30 +136,31 @@ constexpr PropertyRecord setting() {
 }
 
 constexpr PropertyRecord records[] = {
-    setting<P::InkModeProperty, InkMode, Announce::OwnAndSpeed, Change::BeforeReading>(),
-    setting<0x012e0000, Flag<P::AltPath>, Announce::OwnAndSpeed>(),
+    setting<InkModeProperty, InkMode, Announce::OwnAndSpeed, Change::BeforeReading>(),
+    setting<AltPathProperty, Flag<P::AltPath>, Announce::OwnAndSpeed>(),
     setting<SpeedQualityProperty, Level<&P::speedQuality, 17, 68>, Announce::Nobody, Change::WithoutParts>(),
-    setting<0x012c0001, Level<&P::precisionStep, 51, 102>, Announce::Nobody, Change::WithoutParts>(),
-    setting<0xcf, Words<&P::steppingSetting, -1, -1, -1, -1>, Announce::Nobody, Change::WithoutParts>(),
-    setting<0xd0, Words<&P::listSetting, 0, 0, -1, -1, -1>, Announce::Nobody, Change::WithoutParts>(),
-    setting<0x012d0001, CandidateCount<&P::candidateCountA>, Announce::Own>(),
-    setting<0x012d0002, CandidateCount<&P::candidateCountB>, Announce::Own>(),
-    setting<0x012d0003, CandidateCount<&P::candidateCountC>, Announce::Own>(),
-    setting<0x012d0004, Byte<&P::pipelineFlag4>, Announce::Own>(),
-    setting<0x012d0008, Byte<&P::pipelineFlag8>, Announce::Own>(),
-    setting<0x012d0005, Byte<&P::pipelineFlag5>, Announce::Own>(),
-    setting<0x012d0009, Byte<&P::strokeGapThreshold, 255>, Announce::Own>(),
-    setting<0x012d000a, Tolerance, Announce::Own>(),
-    setting<0x012d0006, OptionalMode<&P::optionalModeA, 2>>(),
-    setting<0x012d0007, OptionalMode<&P::optionalModeB, 1>>(),
-    setting<0x012d0064, Flag<P::LineBreaksOn, true>, Announce::OwnAndSpeed>(),
-    setting<0xc9, OverallLevel, Announce::Nobody, Change::BeforeReading>(),
-    setting<0x012d0065, Byte<&P::option65>, Announce::Own>(),
-    setting<0x012d0066, Byte<&P::option66>, Announce::Own>(),
-    setting<0x012d0067, Byte<&P::option67>>(),
-    setting<0x012d0068, Byte<&P::option68>, Announce::Own>(),
-    setting<0x012d0069, Byte<&P::option69>>(),
-    setting<0x012d006a, Byte<&P::option6a>>(),
+    setting<PrecisionStepProperty, Level<&P::precisionStep, 51, 102>, Announce::Nobody, Change::WithoutParts>(),
+    setting<SteppingSettingProperty, Words<&P::steppingSetting, -1, -1, -1, -1>, Announce::Nobody,
+            Change::WithoutParts>(),
+    setting<ListSettingProperty, Words<&P::listSetting, 0, 0, -1, -1, -1>, Announce::Nobody, Change::WithoutParts>(),
+    setting<CandidateCountAProperty, CandidateCount<&P::candidateCountA>, Announce::Own>(),
+    setting<CandidateCountBProperty, CandidateCount<&P::candidateCountB>, Announce::Own>(),
+    setting<CandidateCountCProperty, CandidateCount<&P::candidateCountC>, Announce::Own>(),
+    setting<PipelineFlag4Property, Byte<&P::pipelineFlag4>, Announce::Own>(),
+    setting<PipelineFlag8Property, Byte<&P::pipelineFlag8>, Announce::Own>(),
+    setting<PipelineFlag5Property, Byte<&P::pipelineFlag5>, Announce::Own>(),
+    setting<StrokeGapThresholdProperty, Byte<&P::strokeGapThreshold, 255>, Announce::Own>(),
+    setting<Tolerance50Property, Tolerance, Announce::Own>(),
+    setting<OptionalModeAProperty, OptionalMode<&P::optionalModeA, 2>>(),
+    setting<OptionalModeBProperty, OptionalMode<&P::optionalModeB, 1>>(),
+    setting<Flag4InvertedProperty, Flag<P::LineBreaksOn, true>, Announce::OwnAndSpeed>(),
+    setting<LevelProperty, OverallLevel, Announce::Nobody, Change::BeforeReading>(),
+    setting<Option65Property, Byte<&P::option65>, Announce::Own>(),
+    setting<Option66Property, Byte<&P::option66>, Announce::Own>(),
+    setting<Option67Property, Byte<&P::option67>>(),
+    setting<Option68Property, Byte<&P::option68>, Announce::Own>(),
+    setting<Option69Property, Byte<&P::option69>>(),
+    setting<Option6aProperty, Byte<&P::option6a>>(),
 };
 
 }  // namespace

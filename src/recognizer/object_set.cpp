@@ -15,8 +15,6 @@ constexpr ObjectSetOperations setOperations = {
     .objectSetCount = slot<&ObjectSet::count>,
     .objectSetGet = slot<&ObjectSet::get>,
 };
-constexpr u32 SegmentResourceId = 309, AlphabeticInkResourceId = 310, AlphabeticMixedResourceId = 311,
-              IdeographicMixedResourceId = 500, IdeographicInkResourceId = 501, BundleId = 583;
 }  // namespace
 
 constinit const LightClassRecord ObjectSet::record = lightRecord<ObjectSet>(LightQueryObject::record);
@@ -43,19 +41,19 @@ const void* ObjectSet::query(u32 id) const {
 bool ObjectSet::suits(Context& ctx, ClassifierResource* resource) const {
   if (mixedAlphabeticOnly_) {
     constexpr u32 SourceCount = 4;
-    if (!ctx.isInstanceOf(resource, AlphabeticMixedResourceId)) return false;
+    if (!ctx.isInstanceOf(resource, TypeId::AlphabeticMixedResource)) return false;
     for (u32 source = 0; source < SourceCount; source++) {
       if (resource->methods().subModelBlobC(ctx, resource, 0, source)) return true;
     }
     return false;
   }
-  return !noIdeographicResources_ || (!ctx.isInstanceOf(resource, IdeographicMixedResourceId) &&
-                                      !ctx.isInstanceOf(resource, IdeographicInkResourceId));
+  return !noIdeographicResources_ || (!ctx.isInstanceOf(resource, TypeId::IdeographicMixedResource) &&
+                                      !ctx.isInstanceOf(resource, TypeId::IdeographicInkResource));
 }
 
 bool ObjectSet::accepts(Context& ctx, Object* object) {
-  for (u32 id : {SegmentResourceId, AlphabeticInkResourceId, AlphabeticMixedResourceId, IdeographicMixedResourceId,
-                 IdeographicInkResourceId, BundleId}) {
+  for (u32 id : {TypeId::SegmentClassifierResource, TypeId::AlphabeticInkResource, TypeId::AlphabeticMixedResource,
+                 TypeId::IdeographicMixedResource, TypeId::IdeographicInkResource, TypeId::ModelBundle}) {
     if (ctx.isInstanceOf(object, id)) return suits(ctx, static_cast<ClassifierResource*>(object));
   }
   for (u32 id :
@@ -205,8 +203,8 @@ bool ObjectSet::makeRecognizer(Context& ctx) {
 
 bool ObjectSet::makeDecoder(Context& ctx, RecognitionPipeline& pipeline) {
   const bool searchesLexicons = !linguisticResources_.empty();
-  if (searchesLexicons && pipeline.listSetting[0] != 0) return false;
-  const u32 type = searchesLexicons ? RecognizerPort::LexicalDecoderId : RecognizerPort::PlainDecoderId;
+  if (searchesLexicons && pipeline.listSetting[ListMode] != 0) return false;
+  const u32 type = searchesLexicons ? TypeId::LexicalDecoder : TypeId::PlainDecoder;
   linguisticCompanion = newObject<RecognitionDecoder>(ctx, type);
   return bool(linguisticCompanion);
 }

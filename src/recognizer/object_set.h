@@ -3,9 +3,9 @@
 // what leaves the set. An owner embeds it or allocates one.
 #pragma once
 
-#include "core/light_object.h"
+#include "core/object/light_object.h"
 #include "families/recognition_pipeline.h"
-#include "linguistic/simple_resource_317.h"
+#include "linguistic/language_resource.h"
 #include "recognizer/resource_list.h"
 #include "resources/label_filter_resource.h"
 

@@ -2,14 +2,14 @@
 // target that is to get it, and holds resources.
 #pragma once
 
-#include "core/class_kit.h"
+#include "core/object/class_kit.h"
 #include "families/buffer_capacity.h"
 
 namespace tavorine {
 
 class RecognizerBase : public HostRecognizerRoot {
  public:
-  static constexpr u32 typeId = 300;
+  static constexpr u32 typeId = TypeId::RecognizerBase;
   struct Methods {
     using Self = RecognizerBase;
     ObjectMethods object;

@@ -94,7 +94,7 @@ bool RecognizerPort::isDecoderCurrent(Context& ctx) {
   const bool takesResources = decoder_->has(&RecognitionDecoder::Methods::addResource);
   if (linguisticResources_.empty()) {
     if (takesResources) return false;
-  } else if (!takesResources || !ctx.isInstanceOf(decoder_.get(), LexicalDecoderId) ||
+  } else if (!takesResources || !ctx.isInstanceOf(decoder_.get(), TypeId::LexicalDecoder) ||
              u32(decoder_->resourceCount(ctx)) != linguisticResources_.count() ||
              !std::ranges::all_of(linguisticResources_,
                                   [&](auto* each) { return indexInDecoder(ctx, decoder_.get(), each) >= 0; })) {
@@ -105,7 +105,9 @@ bool RecognizerPort::isDecoderCurrent(Context& ctx) {
 
 bool RecognizerPort::prepareDecoder(Context& ctx, RecognitionPipeline& pipeline) {
   pipeline.letResultGo(ctx);
-  const u32 wanted = linguisticResources_.empty() ? PlainDecoderId : twoPass_ ? TwoPassDecoderId : LexicalDecoderId;
+  const u32 wanted = linguisticResources_.empty() ? TypeId::PlainDecoder
+                     : twoPass_                   ? TypeId::TwoPassDecoder
+                                                  : TypeId::LexicalDecoder;
   if (!ctx.isInstanceOf(decoder_.get(), wanted)) {
     releaseDecoder(ctx);
     decoder_ = newObject<RecognitionDecoder>(ctx, wanted);

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "families/recognition_pipeline.h"
-#include "linguistic/simple_resource_317.h"
+#include "linguistic/language_resource.h"
 #include "recognizer/resource_list_owner.h"
 
 namespace tavorine {
@@ -13,9 +13,7 @@ i32 indexInDecoder(Context&, RecognitionDecoder*, const LabeledResource*);
 
 class RecognizerPort final : public Object {
  public:
-  static constexpr u32 typeId = 526;
-  static constexpr u32 TwoPassProperty = 0x012d000b;
-  static constexpr u32 PlainDecoderId = 575, LexicalDecoderId = 576, TwoPassDecoderId = 648;
+  static constexpr u32 typeId = TypeId::RecognizerPort;
 
   bool init(Context&) { return true; }
 

@@ -20,9 +20,9 @@ void RecognizerWithParts::destroy(Context& ctx) {
   pipeline_.reset();  // before what its result reads from
 }
 
-bool RecognizerWithParts::findPartProperty(Context& ctx, u32 id, const PropertyRecord** record, void** target) {
-  return ctx.queries->findProperty(ctx, port_.get(), id, record, target) != 0 ||
-         findPipelineProperty(id, *pipeline_, record, target);
+bool RecognizerWithParts::findPartProperty(Context& ctx, u32 id, const PropertyRecord** record, void** owner) {
+  return ctx.queries->findProperty(ctx, port_.get(), id, record, owner) != 0 ||
+         findPipelineProperty(id, *pipeline_, record, owner);
 }
 
 bool RecognizerWithParts::resetRecognizerInput(Context& ctx, i32 keep) {

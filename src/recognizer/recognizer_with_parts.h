@@ -10,7 +10,7 @@ namespace tavorine {
 
 class RecognizerWithParts : public RecognizerBase {
  public:
-  static constexpr u32 typeId = 301;
+  static constexpr u32 typeId = TypeId::RecognizerWithParts;
 
   bool init(Context&);
   void destroy(Context&);

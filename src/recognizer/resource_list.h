@@ -2,14 +2,14 @@
 // sequence of the resources in them, each at its first place.
 #pragma once
 
-#include "core/stored_form.h"
+#include "core/object/stored_form.h"
 #include "families/resource_base.h"
 
 namespace tavorine {
 
 class ResourceList final : public ResourceBase {
  public:
-  static constexpr u32 typeId = 319;
+  static constexpr u32 typeId = TypeId::ResourceList;
   static constexpr u32 formatVersion = 258;
 
   bool init(Context&);

@@ -10,7 +10,7 @@ class ResourceListOwner;
 
 /// Interface 528: a part that works with resources. It holds them only as long as the owner reaches them.
 struct ResourceConsumer {
-  static constexpr u32 interfaceId = 528;
+  static constexpr u32 interfaceId = TypeId::ResourceConsumer;
   i32 (*acceptsResource)(Context&, Object* part, ResourceBase*, ResourceListOwner*);
   i32 (*attachResource)(Context&, Object* part, ResourceBase*, ResourceListOwner*);
   void (*detachResource)(Context&, Object* part, ResourceBase*, ResourceListOwner*);
@@ -29,7 +29,7 @@ bool mayBeAdded(Context&, Object*);
 
 class ResourceListOwner final : public Object {
  public:
-  static constexpr u32 typeId = 527;
+  static constexpr u32 typeId = TypeId::ResourceListOwner;
 
   bool init(Context& ctx) { return resources_.init(ctx); }
 

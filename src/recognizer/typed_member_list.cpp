@@ -138,8 +138,7 @@ bool TypedMemberList::prepareMemberList(Context& ctx, RecognitionPipeline& pipel
   for (ClassifierResource* held : held()) inkMode = std::max(inkMode, held->getMemberMode(ctx));
   const PropertyRecord* setting;
   void* target;
-  if (!findPipelineProperty(RecognitionPipeline::InkModeProperty, pipeline, &setting, &target) ||
-      !setting->set(ctx, target, &inkMode)) {
+  if (!findPipelineProperty(InkModeProperty, pipeline, &setting, &target) || !setting->set(ctx, target, &inkMode)) {
     return false;
   }
 

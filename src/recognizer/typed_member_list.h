@@ -12,7 +12,7 @@ namespace tavorine {
 
 class TypedMemberList final : public Object {
  public:
-  static constexpr u32 typeId = 520;
+  static constexpr u32 typeId = TypeId::TypedMemberList;
   using Arguments = void(Class* memberClass);  ///< null: the resource names the class
 
   bool init(Context&, Class* memberClass);

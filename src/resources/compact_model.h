@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "core/stored_form.h"
+#include "core/object/stored_form.h"
 #include "families/class_model.h"
 
 namespace tavorine {

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 
 namespace tavorine {
 
 namespace {
 
-constexpr u32 OldestTableId = 548;
+constexpr u32 OldestTableId = TypeId::QuickFeatureStage;
 constexpr u16 OldestVectorLength = 210;
 /// Stands for a key without text where older streams name keys by code unit.
 constexpr u16 ReservedKey = 0x001A;
@@ -46,7 +46,7 @@ bool KeyedObjectTable::addKeyVector(Context& ctx, std::string_view text, const u
   if (!convertAlphabet(ctx, HostAlphabet::growableId) || !reserveEntries(ctx, entries_.count() + 1)) return false;
   const Label key = alphabet_->addSymbol(ctx, wholeTextCursor(utf8Text(ctx, text)));
   if (key == LabelNone) return false;
-  if (key == entries_.count()) entries_.append(ctx, KeyedEntry{.position = key});
+  if (key == entries_.count()) entries_.appendReserved(KeyedEntry{.position = key});
   u16* copy = appendVector(ctx, entries_[key]);
   if (!copy) return false;
   std::copy_n(vector, vectorLength, copy);

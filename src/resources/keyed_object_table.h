@@ -4,15 +4,15 @@
 
 #include <string_view>
 
-#include "core/label_list.h"
-#include "core/stored_alphabet.h"
+#include "core/labels/label_list.h"
+#include "core/object/stored_alphabet.h"
 #include "engines/features/feature_stage.h"
 
 namespace tavorine {
 
 class KeyedObjectTable final : public SharedObject {
  public:
-  static constexpr u32 typeId = 503;
+  static constexpr u32 typeId = TypeId::KeyedObjectTable;
   static constexpr u32 formatVersion = 512;
   struct Parameters {
     u32 id;

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "resources/punctuation_resource.h"
 #include "tavorine/api.h"
 
@@ -169,8 +169,7 @@ u32 LabelFilterResource::resourceMemorySize(Context& ctx) {
   if (!filterSet_) return sizeof *this;
   u32 setSize;
   if (!convertSet(ctx, HostFilterSet::compactId) ||
-      !ctx.queries->getObjectProperty(ctx, filterSet_.get(), tavorine::MemoryFootprintProperty, &setSize,
-                                      sizeof setSize)) {
+      !ctx.queries->getObjectProperty(ctx, filterSet_.get(), MemoryFootprintProperty, &setSize, sizeof setSize)) {
     return UnknownMemorySize;
   }
   return u32(sizeof *this) + setSize;

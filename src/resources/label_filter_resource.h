@@ -1,7 +1,7 @@
 // Says which labels a recognizer may produce. Without a filter set every label is allowed.
 #pragma once
 
-#include "core/stored_form.h"
+#include "core/object/stored_form.h"
 #include "families/classifier_resource.h"
 
 namespace tavorine {
@@ -19,7 +19,7 @@ struct CodeUnitRule {
 
 class LabelFilterResource final : public ResourceBase {
  public:
-  static constexpr u32 typeId = 318;
+  static constexpr u32 typeId = TypeId::LabelFilter;
   static constexpr u32 formatVersion = 268;
   using Parameters = NoParameters;
   using Self = LabelFilterResource;

@@ -6,10 +6,11 @@ void fillUnsetSettings(RecognitionPipeline& pipeline, const LevelDefaults& defau
   constexpr i32 Unset = RecognitionPipeline::Unset;
   i32(&stepping)[4] = pipeline.steppingSetting;
   i32(&list)[5] = pipeline.listSetting;
-  if (list[0] == 0 && list[4] == Unset) list[4] = defaults.beamWidth;
-  if (stepping[0] == Unset) stepping[0] = defaults.noPruning;
-  if (stepping[2] == Unset && list[2] == Unset) stepping[2] = list[2] = defaults.settleLag;
-  if (stepping[3] == Unset) stepping[3] = defaults.wordSpan;
+  if (list[ListMode] == 0 && list[ListBeamWidth] == Unset) list[ListBeamWidth] = defaults.beamWidth;
+  if (stepping[StepOptions] == Unset) stepping[StepOptions] = defaults.noPruning;
+  if (stepping[StepSettleLag] == Unset && list[ListSettleLag] == Unset)
+    stepping[StepSettleLag] = list[ListSettleLag] = defaults.settleLag;
+  if (stepping[StepWordSpan] == Unset) stepping[StepWordSpan] = defaults.wordSpan;
 }
 
 u32 featureOptions(u32 speedLevel) {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "resources/level_defaults.h"
 
 namespace tavorine {

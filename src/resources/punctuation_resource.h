@@ -10,10 +10,10 @@ namespace tavorine {
 
 class PunctuationResource final : public ClassifierResource {
  public:
-  static constexpr u32 typeId = 502;
+  static constexpr u32 typeId = TypeId::PunctuationResource;
   static constexpr u32 formatVersion = 0;
   static constexpr ClassifierResourceFacts facts = {.versionBits = 43,
-                                                    .classifierId = 518,
+                                                    .classifierId = TypeId::TypedTextClassifier,
                                                     .classifierIndex = ClassifierIndex::TypedText,
                                                     .kind = ClassifierKind::Mixed};
 

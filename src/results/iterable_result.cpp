@@ -1,6 +1,6 @@
 #include "results/iterable_result.h"
 
-#include "results/scored_result_iterator_623.h"
+#include "results/iterators/text_alternatives.h"
 #include "tavorine/api.h"
 
 namespace tavorine {

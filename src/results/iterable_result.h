@@ -4,7 +4,7 @@
 #pragma once
 
 #include "families/classifier_resource.h"
-#include "results/label_helper_627.h"
+#include "results/store/label_store.h"
 
 namespace tavorine {
 
@@ -12,7 +12,7 @@ class ScoredResultIterator;
 
 class IterableResult final : public SharedObject {
  public:
-  static constexpr u32 typeId = 321;
+  static constexpr u32 typeId = TypeId::Result;
   using Arguments = void(ClassifierResource* owner);
   bool init(Context&, ClassifierResource* owner);
 

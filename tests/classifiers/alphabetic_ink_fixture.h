@@ -4,10 +4,10 @@
 #include <gtest/gtest.h>
 
 #include "classifiers/alphabetic_ink/classifier.h"
+#include "core/labels/text_services.h"
 #include "core/task_runner.h"
-#include "core/text_services.h"
-#include "decoders/plain_decoder.h"
-#include "results/label_helper_627.h"
+#include "decoders/plain/decoder.h"
+#include "results/store/label_store.h"
 #include "support/small_ink_model.h"
 #include "support/test_engine.h"
 #include "tavorine/ink_input.h"
@@ -28,9 +28,9 @@ struct InkEngine : TestEngine {
                    describe<FeatureStageA>(KindConcrete, 3),
                    describe<KeyedObjectTable>(KindConcrete, 4),
                    describe<ResourceBase>(KindAbstract, 4),
-                   describe<ClassifierResource>(KindAbstract, 307),
-                   describe<ClassifierResource514>(KindConcrete, 308),
-                   describe<LabelFilterResource>(KindConcrete, 307),
+                   describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase),
+                   describe<ClassifierResource514>(KindConcrete, TypeId::ClassifierResource),
+                   describe<LabelFilterResource>(KindConcrete, TypeId::ResourceBase),
                    describe<AlphabeticInkClassifier>(KindConcrete, CharacterRecognizer::familyId),
                    describe<LabelHelper627>(KindConcrete, 3),
                    describe<PlainDecoder>(KindConcrete, 3),
@@ -59,7 +59,7 @@ struct InkReader {
     pipeline->candidateCountA = pipeline->candidateCountB = pipeline->candidateCountC = 5;
     pipeline->attachPipelineRecognizer(classifier.get());
     pipeline->attachPipelineConsumer(decoder.get());
-    pipeline->steppingSetting[0] = 0;
+    pipeline->steppingSetting[StepOptions] = 0;
   }
 
   bool write(const DrawnStroke& stroke) {

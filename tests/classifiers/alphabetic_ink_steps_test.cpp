@@ -57,7 +57,7 @@ TEST_F(AlphabeticInkSteps, TakesUpInkStepByStep) {
   }
 
   // Other settings need other tables: all ink is read again.
-  reader.pipeline->steppingSetting[1] = 2;
+  reader.pipeline->steppingSetting[StepSegmentSpan] = 2;
   prepare();
   EXPECT_TRUE(step() == 0 && positionCount() == 20 && classifier.getSpanCount(ctx, 10) == 2);
   classifier.setRecognizerFlags(ctx, NoStepping);
@@ -67,7 +67,7 @@ TEST_F(AlphabeticInkSteps, TakesUpInkStepByStep) {
 }
 
 TEST_F(AlphabeticInkSteps, GivesUpSegmentsWithTooManyStrokes) {
-  reader.pipeline->steppingSetting[1] = 30;
+  reader.pipeline->steppingSetting[StepSegmentSpan] = 30;
   for (u32 i = 0; i < 20; i++) write({{f32(i) * 10, 0, f32(i) * 10 + 40, 90}});
   prepare();
   EXPECT_EQ(step(), 1);

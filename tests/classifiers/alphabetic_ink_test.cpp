@@ -198,7 +198,7 @@ TEST_F(AlphabeticInk, SurvivesFailingAllocations) {
     Owned<AlphabeticInkClassifier> classifier = create<AlphabeticInkClassifier>(ctx);
     if (!pipeline.init(ctx) || !classifier || !classifier->attachClassifierResource(ctx, &resource)) return false;
     pipeline->attachPipelineRecognizer(classifier.get());
-    pipeline->steppingSetting[2] = 2;
+    pipeline->steppingSetting[StepSettleLag] = 2;
     classifier->setLabelFilter(ctx, filter.as<LabelFilterResource>());
     for (const DrawnStroke& stroke : ink) {
       if (!classifier->addStroke(ctx, &stroke[0].x, sizeof stroke[0], &stroke[0].y, sizeof stroke[0],

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "support/scripted_recognizer.h"
 #include "support/test_engine.h"
 
@@ -65,9 +65,12 @@ class TypedTextClassifierTest : public testing::Test {
     return cost(&TypedTextClassifier::checkSegmentLabel, position, StepKind::Join, label);
   }
 
-  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),          describe<ClassifierResource>(KindAbstract, 307),
-                    describe<ScriptedResource>(KindConcrete, 308),    describe<PunctuationResource>(KindConcrete, 308),
-                    describe<LabelFilterResource>(KindConcrete, 307), describe<TypedTextClassifier>(KindConcrete, 3)};
+  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
+                    describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase),
+                    describe<ScriptedResource>(KindConcrete, TypeId::ClassifierResource),
+                    describe<PunctuationResource>(KindConcrete, TypeId::ClassifierResource),
+                    describe<LabelFilterResource>(KindConcrete, TypeId::ResourceBase),
+                    describe<TypedTextClassifier>(KindConcrete, 3)};
   Context& ctx = engine.ctx;
   LightPart<RecognitionPipeline> pipeline;
   Owned<TypedTextClassifier> classifier;
@@ -189,7 +192,7 @@ TEST_F(TypedTextClassifierTest, GoesInSteps) {
   for (i32 setting : {0, -7, 1, 0x7FFFFFFF}) {
     ASSERT_TRUE(classifier->resetClassifierInput(ctx, 1));
     ASSERT_TRUE(type("ab"));
-    pipeline->steppingSetting[2] = setting;
+    pipeline->steppingSetting[StepSettleLag] = setting;
     classifier->configureStepping(ctx);
     EXPECT_EQ(step() || step(), true);
     EXPECT_EQ(classifier->getPositionCount(ctx), 2);

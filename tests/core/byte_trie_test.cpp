@@ -1,4 +1,4 @@
-#include "core/byte_trie.h"
+#include "core/labels/byte_trie.h"
 
 #include <gtest/gtest.h>
 

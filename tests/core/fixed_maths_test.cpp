@@ -1,4 +1,4 @@
-#include "core/fixed_maths.h"
+#include "core/maths/fixed_maths.h"
 
 #include <gtest/gtest.h>
 

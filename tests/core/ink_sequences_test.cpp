@@ -1,4 +1,4 @@
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 #include <gtest/gtest.h>
 

@@ -1,10 +1,10 @@
-#include "core/label_case.h"
+#include "core/labels/label_case.h"
 
 #include <gtest/gtest.h>
 
 #include <string_view>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "support/alphabets.h"
 #include "support/test_engine.h"
 

@@ -1,4 +1,4 @@
-#include "core/label_index_map.h"
+#include "core/labels/label_index_map.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/label_trie.h"
+#include "core/labels/label_trie.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,4 @@
-#include "core/shape_descriptors.h"
+#include "core/ink/shape_descriptors.h"
 
 #include <gtest/gtest.h>
 

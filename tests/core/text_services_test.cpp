@@ -1,4 +1,4 @@
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 
 #include <gtest/gtest.h>
 

@@ -1,12 +1,11 @@
-#include "decoders/plain_decoder.h"
-
 #include <gtest/gtest.h>
 
 #include <map>
 #include <random>
 #include <string>
 
-#include "results/label_helper_627.h"
+#include "decoders/plain/decoder.h"
+#include "results/store/label_store.h"
 #include "support/scripted_recognizer.h"
 #include "support/test_engine.h"
 
@@ -63,9 +62,12 @@ class PlainDecoderTest : public testing::Test {
   }
   static Cost costIn(f32 published, i32 positions) { return Cost(std::lround(f64(published) * CostUnit * positions)); }
 
-  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),       describe<ClassifierResource>(KindAbstract, 307),
-                    describe<ScriptedResource>(KindConcrete, 308), describe<LabelHelper627>(KindConcrete, 3),
-                    describe<PlainDecoder>(KindConcrete, 3),       describe<TaskRunner>(KindConcrete, 3)};
+  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
+                    describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase),
+                    describe<ScriptedResource>(KindConcrete, TypeId::ClassifierResource),
+                    describe<LabelHelper627>(KindConcrete, 3),
+                    describe<PlainDecoder>(KindConcrete, 3),
+                    describe<TaskRunner>(KindConcrete, 3)};
   Context& ctx = engine.ctx;
   host::Object resource;
   std::vector<std::string> symbols;

@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 

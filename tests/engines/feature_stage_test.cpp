@@ -1,6 +1,6 @@
 #include "engines/drawn_ink.h"
-#include "engines/features/feature_stage_a.h"
-#include "engines/features/feature_stage_b.h"
+#include "engines/features/quick_feature_stage.h"
+#include "engines/features/thorough_feature_stage.h"
 #include "support/test_engine.h"
 
 namespace tavorine {
@@ -104,7 +104,7 @@ TEST_F(FeatureStages, DeclineOrTakeAnyInk) {
 
 TEST_F(FeatureStages, SurviveWithoutMemory) {
   const PointSequenceList ink = inkOf(engine.ctx, circle);
-  for (const u32 typeId : {548, 549}) {
+  for (const u32 typeId : {TypeId::QuickFeatureStage, TypeId::ThoroughFeatureStage}) {
     forEachFailingAllocation(engine, [&] {
       const Owned<Object> stage = newObject(engine.ctx, typeId);
       u8 computed;

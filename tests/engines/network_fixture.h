@@ -17,12 +17,12 @@ struct NetworkEngine : TestEngine {
     return {4, 2, {KindAbstract, id, 3, -1, nullptr, nullptr, nullptr}, UsualFlags, 0};
   }
   NetworkEngine(std::initializer_list<ExtendedTypeDescriptor> more = {})
-      : TestEngine{family(529),
-                   family(532),
-                   describe<FixedPointMlp>(KindConcrete, 529),
-                   describe<FloatMlp>(KindConcrete, 529),
-                   describe<WeightMatrixSet>(KindConcrete, 532),
-                   describe<PackedWeightBlob>(KindConcrete, 532)} {
+      : TestEngine{family(TypeId::NeuralNetwork),
+                   family(TypeId::WeightBlob),
+                   describe<FixedPointMlp>(KindConcrete, TypeId::NeuralNetwork),
+                   describe<FloatMlp>(KindConcrete, TypeId::NeuralNetwork),
+                   describe<WeightMatrixSet>(KindConcrete, TypeId::WeightBlob),
+                   describe<PackedWeightBlob>(KindConcrete, TypeId::WeightBlob)} {
     EXPECT_TRUE(registerTypes({more.begin(), more.size()}));
   }
 };

@@ -34,10 +34,11 @@ class ResourceBaseTest : public testing::Test {
     return value;
   }
   bool setName(std::string_view text) {
-    return engine.set(resource, ResourceBase::ResourceNameProperty, ResourceBase::Name{text.data(), u32(text.size())});
+    return engine.set(resource, ResourceNameProperty, ResourceBase::Name{text.data(), u32(text.size())});
   }
 
-  TestEngine engine{describe<ResourceBase>(KindAbstract, 4), describe<PlainResource>(KindConcrete, 307)};
+  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
+                    describe<PlainResource>(KindConcrete, TypeId::ResourceBase)};
   host::Object resource = engine.create(PlainResource::typeId);
 };
 
@@ -48,37 +49,37 @@ TEST_F(ResourceBaseTest, HasAName) {
     EXPECT_EQ(nameOf(resource), good);
   }
   const ResourceBase::Name untilNul = {"until-nul", 0xFFFFFFFF};
-  EXPECT_TRUE(engine.set(resource, ResourceBase::ResourceNameProperty, untilNul));
+  EXPECT_TRUE(engine.set(resource, ResourceNameProperty, untilNul));
   EXPECT_EQ(nameOf(resource), "until-nul");
   for (std::string_view bad : {std::string_view("a b"), std::string_view("caf\xC3\xA9"), std::string_view(tooLong)}) {
     EXPECT_FALSE(setName(bad));
     EXPECT_EQ(engine.lastError(), ErrorInvalidArgument);
     EXPECT_EQ(nameOf(resource), "until-nul");
   }
-  EXPECT_FALSE(engine.set(resource, ResourceBase::ResourceNameProperty, ResourceBase::Name{nullptr, 4}));
+  EXPECT_FALSE(engine.set(resource, ResourceNameProperty, ResourceBase::Name{nullptr, 4}));
   EXPECT_EQ(engine.lastError(), ErrorBadBuffer);
 
   char room[5] = "####";
   EXPECT_EQ(name(resource, room, 2)->length, 9u);
   EXPECT_STREQ(room, "un##");
   EXPECT_EQ(name(resource, nullptr, 0)->length, 9u);
-  EXPECT_TRUE(engine.reset(resource, ResourceBase::ResourceNameProperty));
+  EXPECT_TRUE(engine.reset(resource, ResourceNameProperty));
   EXPECT_EQ(nameOf(resource), "");
 }
 
 TEST_F(ResourceBaseTest, HasWordsAndASize) {
   const auto word = [&](u32 id) { return engine.get<u32>(resource, id); };
-  EXPECT_EQ(word(ResourceBase::ResourceWordProperty), 0x01000000u);
-  EXPECT_EQ(word(ResourceBase::ResourceGroupProperty), 0u);
-  EXPECT_TRUE(engine.set(resource, ResourceBase::ResourceWordProperty, 5u));
-  EXPECT_TRUE(engine.set(resource, ResourceBase::ResourceGroupProperty, 6u));
-  EXPECT_EQ(word(ResourceBase::ResourceWordProperty), 5u);
-  EXPECT_EQ(word(ResourceBase::ResourceGroupProperty), 6u);
-  EXPECT_TRUE(engine.reset(resource, ResourceBase::ResourceWordProperty));
-  EXPECT_TRUE(engine.reset(resource, ResourceBase::ResourceGroupProperty));
-  EXPECT_EQ(word(ResourceBase::ResourceWordProperty), 0x01000000u);
-  EXPECT_EQ(word(ResourceBase::ResourceGroupProperty), 0u);
-  EXPECT_EQ(word(ResourceBase::MemoryFootprintProperty), sizeof(ResourceBase) + 64);
+  EXPECT_EQ(word(ResourceWordProperty), 0x01000000u);
+  EXPECT_EQ(word(ResourceGroupProperty), 0u);
+  EXPECT_TRUE(engine.set(resource, ResourceWordProperty, 5u));
+  EXPECT_TRUE(engine.set(resource, ResourceGroupProperty, 6u));
+  EXPECT_EQ(word(ResourceWordProperty), 5u);
+  EXPECT_EQ(word(ResourceGroupProperty), 6u);
+  EXPECT_TRUE(engine.reset(resource, ResourceWordProperty));
+  EXPECT_TRUE(engine.reset(resource, ResourceGroupProperty));
+  EXPECT_EQ(word(ResourceWordProperty), 0x01000000u);
+  EXPECT_EQ(word(ResourceGroupProperty), 0u);
+  EXPECT_EQ(word(MemoryFootprintProperty), sizeof(ResourceBase) + 64);
 }
 
 TEST_F(ResourceBaseTest, SharesABufferCapacity) {
@@ -92,7 +93,7 @@ TEST_F(ResourceBaseTest, SharesABufferCapacity) {
 
 TEST_F(ResourceBaseTest, SurvivesItsStoredForm) {
   ASSERT_TRUE(setName("letters"));
-  ASSERT_TRUE(engine.set(resource, ResourceBase::ResourceWordProperty, 0xFFFFFFFFu));
+  ASSERT_TRUE(engine.set(resource, ResourceWordProperty, 0xFFFFFFFFu));
   resource.as<ResourceBase>()->leadWord = 77;
   const auto stored = engine.save(resource);
   ASSERT_TRUE(stored);

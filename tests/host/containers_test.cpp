@@ -6,7 +6,7 @@
 #include <set>
 #include <string>
 
-#include "core/held.h"
+#include "core/object/held.h"
 #include "support/test_engine.h"
 
 namespace tavorine {

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "core/class_kit.h"
+#include "core/object/class_kit.h"
 #include "host/engine.h"
 
 namespace tavorine {

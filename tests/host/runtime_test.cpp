@@ -1,7 +1,7 @@
 // How objects are made, copied and asked: interfaces and properties are looked for in the class and its parents.
 #include <gtest/gtest.h>
 
-#include "core/stored_form.h"
+#include "core/object/stored_form.h"
 #include "support/test_engine.h"
 
 namespace tavorine {

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "core/stored_form.h"
+#include "core/object/stored_form.h"
 #include "host/archive_stream.h"
 #include "support/stored_form_sweep.h"
 

@@ -9,9 +9,9 @@
 
 #include "component.h"
 #include "families/character_recognizer.h"
+#include "labelled_ink.h"
 #include "library_fixture.h"
 #include "support/small_ink_model.h"
-#include "tools/labelled_ink.h"
 
 namespace tavorine {
 namespace {
@@ -40,7 +40,8 @@ struct Reading {
 class HandwritingTest : public LibraryTest {
  protected:
   host::Object makeRecognizer(const host::Object& model) {
-    host::Object recognizer = engine.create(302), same(user, engine.ctx.handles->handleOf(engine.ctx, model.get(), 1));
+    host::Object recognizer = engine.create(TypeId::SimpleRecognizer),
+                 same(user, engine.ctx.handles->handleOf(engine.ctx, model.get(), 1));
     return engine.addResource(recognizer, same) ? std::move(recognizer) : host::Object();
   }
   bool write(host::Object& recognizer, const DrawnInk& ink) {
@@ -194,7 +195,7 @@ TEST_F(HandwritingTest, survivesDamagedModels) {
 // ---- what else the user may do ----
 
 TEST_F(HandwritingTest, readsOnlyWhatAFilterAllows) {
-  host::Object filter = engine.create(318);
+  host::Object filter = engine.create(TypeId::LabelFilter);
   const auto& filters = api<LabelFilterApi>();
   ASSERT_TRUE(filters.labelFilterOpB(user, filter.handle()) &&
               filters.labelFilterClusterOpC(user, filter.handle(), "xl", 2) && engine.addResource(recognizer, filter));

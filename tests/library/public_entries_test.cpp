@@ -12,7 +12,7 @@ namespace {
 class PublicEntriesTest : public LibraryTest {
  protected:
   PublicEntriesTest() {
-    host::Object signs = engine.create(502);
+    host::Object signs = engine.create(TypeId::PunctuationResource);
     EXPECT_TRUE(engine.addResource(recognizer, signs) && engine.input(recognizer).text("ab c") &&
                 engine.run(recognizer));
     EXPECT_TRUE(lexicons.lexiconAddWords(user, lexicon.handle(), 0, &text) && engine.compile(lexicon));
@@ -68,7 +68,7 @@ class PublicEntriesTest : public LibraryTest {
   CallerItemBuffer items{};
   const CallerText text{"abc", 3};
 
-  host::Object recognizer = engine.create(302), lexicon = engine.create(315), result;
+  host::Object recognizer = engine.create(TypeId::SimpleRecognizer), lexicon = engine.create(TypeId::Lexicon), result;
 
  private:
   std::vector<Used<Object>> marks_;
@@ -90,11 +90,11 @@ TEST_F(PublicEntriesTest, refuseObjectsThatDoNotFit) {
     u32 code = 0;
     bool opensObject = false;
   } entries[] = {
-      {"recognizeText", -1, with(checks.recognizeText, "ab", 2u), engine.create(306), {}},
-      {"getRecognitionResult", 0, with(providers.getRecognitionResult), again(recognizer), engine.create(302),
-       ErrorNotReady, opens},
+      {"recognizeText", -1, with(checks.recognizeText, "ab", 2u), engine.create(TypeId::TextRecognizer), {}},
+      {"getRecognitionResult", 0, with(providers.getRecognitionResult), again(recognizer),
+       engine.create(TypeId::SimpleRecognizer), ErrorNotReady, opens},
       {"getRecognitionResultOfKind", 0, with(providers.getRecognitionResultOfKind, 1u), again(recognizer),
-       engine.create(302), ErrorNotReady, opens},
+       engine.create(TypeId::SimpleRecognizer), ErrorNotReady, opens},
       {"resultGetScore", 0, with(results.resultGetScore), again(result), {}},
       {"resultOpenIterator", 0, with(results.resultOpenIterator), again(result), {}, 0, opens},
 
@@ -122,35 +122,35 @@ TEST_F(PublicEntriesTest, refuseObjectsThatDoNotFit) {
       {"labelIteratorOpenCandidates", 0, with(parts.labelIteratorOpenCandidates), words(), atEnd(words()),
        ErrorIteratorAtEnd, opens},
 
-      {"grammarAddPair", 0, with(grammars.grammarAddPair, 0u, 0u, name, pattern, 1.0f), engine.create(314),
-       inUse(engine.create(314)), ErrorObjectInUse},
-      {"grammarAddText", 0, with(grammars.grammarAddText, 0u, 0u, pattern, -1.0f), engine.create(314),
-       inUse(engine.create(314)), ErrorObjectInUse},
-      {"grammarAddResource", 0, with(grammars.grammarAddResource, 0u, name, other, 1.0f), engine.create(314),
-       inUse(engine.create(314)), ErrorObjectInUse},
-      {"lexiconAddWords", 0, with(lexicons.lexiconAddWords, 0u, name), engine.create(315), inUse(engine.create(315)),
-       ErrorObjectInUse},
-      {"lexiconOpenWordIterator", 0, with(lexicons.lexiconOpenWordIterator), again(lexicon), engine.create(315),
-       ErrorAttachRefused, opens},
+      {"grammarAddPair", 0, with(grammars.grammarAddPair, 0u, 0u, name, pattern, 1.0f), engine.create(TypeId::Grammar),
+       inUse(engine.create(TypeId::Grammar)), ErrorObjectInUse},
+      {"grammarAddText", 0, with(grammars.grammarAddText, 0u, 0u, pattern, -1.0f), engine.create(TypeId::Grammar),
+       inUse(engine.create(TypeId::Grammar)), ErrorObjectInUse},
+      {"grammarAddResource", 0, with(grammars.grammarAddResource, 0u, name, other, 1.0f),
+       engine.create(TypeId::Grammar), inUse(engine.create(TypeId::Grammar)), ErrorObjectInUse},
+      {"lexiconAddWords", 0, with(lexicons.lexiconAddWords, 0u, name), engine.create(TypeId::Lexicon),
+       inUse(engine.create(TypeId::Lexicon)), ErrorObjectInUse},
+      {"lexiconOpenWordIterator", 0, with(lexicons.lexiconOpenWordIterator), again(lexicon),
+       engine.create(TypeId::Lexicon), ErrorAttachRefused, opens},
       {"wordIteratorIsAtEnd", -1, with(list.wordIteratorIsAtEnd), texts(), {}},
       {"wordIteratorNext", 0, with(list.wordIteratorNext), listedWords(), atEnd(listedWords()), ErrorIteratorAtEnd},
       {"wordIteratorGetWord", 0, with(list.wordIteratorGetWord, 0u, &buffer), listedWords(), atEnd(listedWords()),
        ErrorIteratorAtEnd},
 
-      {"labelFilterOpB", 0, with(filters.labelFilterOpB), engine.create(318), inUse(engine.create(318)),
-       ErrorObjectInUse},
-      {"labelFilterOpA", 0, with(filters.labelFilterOpA), engine.create(318), inUse(engine.create(318)),
-       ErrorObjectInUse},
-      {"labelFilterClusterOpD", 0, with(filters.labelFilterClusterOpD, "a", 1u), engine.create(318),
-       inUse(engine.create(318)), ErrorObjectInUse},
-      {"labelFilterClusterOpC", 0, with(filters.labelFilterClusterOpC, "a", 1u), engine.create(318),
-       inUse(engine.create(318)), ErrorObjectInUse},
-      {"labelFilterTextOpD", 0, with(filters.labelFilterTextOpD, "a", 1u), engine.create(318),
-       inUse(engine.create(318)), ErrorObjectInUse},
-      {"labelFilterTextOpC", 0, with(filters.labelFilterTextOpC, "a", 1u), engine.create(318),
-       inUse(engine.create(318)), ErrorObjectInUse},
-      {"getLabelCount", -1, with(labels.getLabelCount), engine.create(502), {}},
-      {"getLabel", 0, with(labels.getLabel, 0u, 0u, &buffer), engine.create(502), {}},
+      {"labelFilterOpB", 0, with(filters.labelFilterOpB), engine.create(TypeId::LabelFilter),
+       inUse(engine.create(TypeId::LabelFilter)), ErrorObjectInUse},
+      {"labelFilterOpA", 0, with(filters.labelFilterOpA), engine.create(TypeId::LabelFilter),
+       inUse(engine.create(TypeId::LabelFilter)), ErrorObjectInUse},
+      {"labelFilterClusterOpD", 0, with(filters.labelFilterClusterOpD, "a", 1u), engine.create(TypeId::LabelFilter),
+       inUse(engine.create(TypeId::LabelFilter)), ErrorObjectInUse},
+      {"labelFilterClusterOpC", 0, with(filters.labelFilterClusterOpC, "a", 1u), engine.create(TypeId::LabelFilter),
+       inUse(engine.create(TypeId::LabelFilter)), ErrorObjectInUse},
+      {"labelFilterTextOpD", 0, with(filters.labelFilterTextOpD, "a", 1u), engine.create(TypeId::LabelFilter),
+       inUse(engine.create(TypeId::LabelFilter)), ErrorObjectInUse},
+      {"labelFilterTextOpC", 0, with(filters.labelFilterTextOpC, "a", 1u), engine.create(TypeId::LabelFilter),
+       inUse(engine.create(TypeId::LabelFilter)), ErrorObjectInUse},
+      {"getLabelCount", -1, with(labels.getLabelCount), engine.create(TypeId::PunctuationResource), {}},
+      {"getLabel", 0, with(labels.getLabel, 0u, 0u, &buffer), engine.create(TypeId::PunctuationResource), {}},
   };
 
   const host::Object stranger = engine.create(HostAlphabet::growableId);
@@ -185,8 +185,9 @@ TEST_F(PublicEntriesTest, refuseArgumentsThatDoNotFit) {
   const auto keep = [&](host::Object object) { return objects.emplace_back(std::move(object)).handle(); };
   const u32 texts = keep(this->texts()), endOfTexts = keep(atEnd(this->texts())), words = keep(this->words()),
             ofWords = keep(wordAlternatives()), listed = keep(listedWords()), endOfList = keep(atEnd(listedWords())),
-            checker = keep(engine.create(306)), grammar = keep(engine.create(314)), open = keep(engine.create(315)),
-            filter = keep(engine.create(318)), signs = keep(engine.create(502)), compiled = lexicon.handle();
+            checker = keep(engine.create(TypeId::TextRecognizer)), grammar = keep(engine.create(TypeId::Grammar)),
+            open = keep(engine.create(TypeId::Lexicon)), filter = keep(engine.create(TypeId::LabelFilter)),
+            signs = keep(engine.create(TypeId::PunctuationResource)), compiled = lexicon.handle();
   const u32 utf8 = engine.encoding(HostString::Utf8), utf16 = engine.encoding(HostString::Utf16), noEncoding = filter;
 
   const auto textOf = alternatives.scoredIteratorGetLabel;

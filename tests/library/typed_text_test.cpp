@@ -12,7 +12,8 @@ class TypedTextTest : public LibraryTest {
  protected:
   /// A recognizer for handwriting reads typed text with a punctuation resource.
   host::Object makeRecognizer() {
-    host::Object recognizer = engine.create(302), signs = engine.create(502);
+    host::Object recognizer = engine.create(TypeId::SimpleRecognizer),
+                 signs = engine.create(TypeId::PunctuationResource);
     return engine.addResource(recognizer, signs) ? std::move(recognizer) : host::Object();
   }
   bool read(host::Object& recognizer, std::string_view text) {
@@ -93,7 +94,7 @@ TEST_F(TypedTextTest, keepsAResultThatTheUserHolds) {
 }
 
 TEST_F(TypedTextTest, isRefusedByAFilterWithoutOneOfItsLetters) {
-  host::Object recognizer = engine.create(306), filter = engine.create(318);
+  host::Object recognizer = engine.create(TypeId::TextRecognizer), filter = engine.create(TypeId::LabelFilter);
   EXPECT_EQ(canRead(recognizer, "hello world"), 1);
 
   const auto& filters = api<LabelFilterApi>();
@@ -135,7 +136,7 @@ std::string readingOf(const std::vector<std::string>& typed) {
 /// reads all that was typed, and a result that somebody holds never changes.
 TEST_F(TypedTextTest, keepsItsPromisesInAnyOrder) {
   const std::string characters[] = {"a", "z", "\u00E9", "\u0915\u094D\u0937", ".", "-", "'", "\n", " ", "\u00A0"};
-  host::Object filter = engine.create(318);
+  host::Object filter = engine.create(TypeId::LabelFilter);
   ASSERT_TRUE(api<LabelFilterApi>().labelFilterTextOpD(user, filter.handle(), "z", 1));
   struct Reader {
     host::Object recognizer;
@@ -144,8 +145,8 @@ TEST_F(TypedTextTest, keepsItsPromisesInAnyOrder) {
   };
   for (u32 seed = 0; seed < 100; seed++) {
     std::mt19937 random(seed);
-    host::Object signs = engine.create(502);
-    Reader readers[] = {{engine.create(302), {}}, {engine.create(302), {}}};
+    host::Object signs = engine.create(TypeId::PunctuationResource);
+    Reader readers[] = {{engine.create(TypeId::SimpleRecognizer), {}}, {engine.create(TypeId::SimpleRecognizer), {}}};
     std::vector<std::pair<host::Object, std::string>> held;
     for (u32 step = 0; step < 100 && !HasFailure(); step++) {
       SCOPED_TRACE("seed " + std::to_string(seed) + ", step " + std::to_string(step));
@@ -193,7 +194,7 @@ TEST_F(TypedTextTest, keepsItsPromisesInAnyOrder) {
           addOrRemove(filter, hasFilter);
           break;
         case 9:
-          engine.set(recognizer, 0x012d0001 + random() % 3, u32(1 + random() % 20));
+          engine.set(recognizer, CandidateCountAProperty + random() % 3, u32(1 + random() % 20));
           break;
       }
       engine.failAllocation(0);
@@ -214,7 +215,7 @@ TEST_F(TypedTextTest, failsCleanlyWithoutMemory) {
   ASSERT_EQ(bestText(recognizer), "a b");
   forEachFailingAllocation(engine, [&] { return bestText(recognizer) == "a b"; });
   forEachFailingAllocation(engine, [&] {
-    host::Object recognizer = engine.create(306);
+    host::Object recognizer = engine.create(TypeId::TextRecognizer);
     return recognizer && canRead(recognizer, "ab") == 1;
   });
 }

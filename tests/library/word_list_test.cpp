@@ -47,7 +47,7 @@ TEST_F(WordListTest, holdsManyWordsInEachForm) {
     for (const char* ending : endings) expected.push_back(stem + ending);
   }
   // Some first, then all, after it was opened again.
-  host::Object lexicon = engine.create(315);
+  host::Object lexicon = engine.create(TypeId::Lexicon);
   const size_t before = engine.liveBytes();
   for (size_t i = 0; i < expected.size(); i += 10) ASSERT_TRUE(add(lexicon, expected[i]));
   ASSERT_TRUE(engine.compile(lexicon) && engine.reopen(lexicon));
@@ -71,7 +71,7 @@ TEST_F(WordListTest, holdsManyWordsInEachForm) {
 }
 
 TEST_F(WordListTest, takesWordsInEveryEncoding) {
-  host::Object lexicon = engine.create(315);
+  host::Object lexicon = engine.create(TypeId::Lexicon);
   const auto utf16 = std::u16string_view(u"\u00E9t\u00E9");
   ASSERT_TRUE(add(lexicon, {reinterpret_cast<const char*>(utf16.data()), utf16.size() * 2}, HostString::Utf16) &&
               add(lexicon, "\xE0 la", HostString::Bytes) && add(lexicon, " \xC3\xA0 la\n") && engine.compile(lexicon));
@@ -83,7 +83,7 @@ TEST_F(WordListTest, takesWordsInEveryEncoding) {
 }
 
 TEST_F(WordListTest, goesIntoGrammars) {
-  host::Object lexicon = engine.create(315), grammar = engine.create(314);
+  host::Object lexicon = engine.create(TypeId::Lexicon), grammar = engine.create(TypeId::Grammar);
   ASSERT_TRUE(add(lexicon, "one") && add(lexicon, "two") && engine.compile(lexicon));
   const CallerText number{"number", 6}, end{"end", 3}, dot{"[.!]", 4}, sentence{"{number} {number}{end}", 22};
   ASSERT_TRUE(grammars.grammarAddResource(user, grammar.handle(), 0, &number, lexicon.handle(), 0) &&

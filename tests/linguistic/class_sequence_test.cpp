@@ -1,5 +1,5 @@
 // Sequences of classes: "x" alone, or any row of the letters a and b, which follow each other, and c, which ends it.
-#include "linguistic/automaton_resource_316.h"
+#include "linguistic/class_sequence_resource.h"
 #include "linguistic/grammar_fixture.h"
 #include "linguistic/old_streams.h"
 #include "support/stored_form_sweep.h"
@@ -11,7 +11,9 @@ constexpr f32 Never = 8192;
 
 class ClassSequenceTest : public GrammarTest {
  protected:
-  void SetUp() override { ASSERT_TRUE(engine.registerType(describe<AutomatonResource316>(KindConcrete, 313))); }
+  void SetUp() override {
+    ASSERT_TRUE(engine.registerType(describe<AutomatonResource316>(KindConcrete, TypeId::LinguisticResource)));
+  }
 
   static StoredBytes stored(u16 version, bool isFlagged = false) {
     StoredBytes bytes(AutomatonResource316::typeId, version);
@@ -63,7 +65,7 @@ TEST_F(ClassSequenceTest, GivesTheStepsBetweenClasses) {
   EXPECT_TRUE(arcsOf(resource, 0, costs).empty());
   EXPECT_EQ(resource.finalCost(ctx, costs, 1), CostImpossible);
   resource.freeCostTable(ctx, costs);
-  EXPECT_FALSE(resource.createCostTable(ctx, ClassifierKind(500)));
+  EXPECT_FALSE(resource.createCostTable(ctx, ClassifierKind(TypeId::IdeographicMixedResource)));
 }
 
 TEST_F(ClassSequenceTest, IsStored) {
@@ -79,7 +81,7 @@ TEST_F(ClassSequenceTest, IsStored) {
       host::Object loaded = engine.load(stored(version, isFlagged).bytes());
       ASSERT_TRUE(loaded) << std::hex << engine.lastError();
       EXPECT_EQ(words(loaded, 3), expected);
-      EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::WeightProperty), 0.5f);
+      EXPECT_EQ(engine.get<f32>(loaded, ResourceWeightProperty), 0.5f);
       EXPECT_TRUE(engine.save(loaded));
       sweepDamagedForm(engine, stored(version, isFlagged).bytes(), use);
     }
@@ -92,10 +94,10 @@ TEST_F(ClassSequenceTest, MatchesExactlyAtFirst) {
   EXPECT_EQ(engine.lastError(), ErrorBadInitArguments);
   EXPECT_FALSE(engine.save(object)) << "without an alphabet";
   EXPECT_EQ(words(object), std::set<std::string>{""});
-  const auto mode = [&] { return engine.get<u32>(object, LinguisticResource::MatchModeProperty); };
-  for (const u32 id : {LinguisticResource::MatchModeProperty, LinguisticResource::ExactMatchProperty}) {
+  const auto mode = [&] { return engine.get<u32>(object, MatchModeProperty); };
+  for (const u32 id : {MatchModeProperty, ExactMatchProperty}) {
     EXPECT_EQ(mode(), 0u);
-    EXPECT_TRUE(engine.set(object, LinguisticResource::MatchModeProperty, 2u));
+    EXPECT_TRUE(engine.set(object, MatchModeProperty, 2u));
     EXPECT_EQ(mode(), 2u);
     EXPECT_TRUE(engine.reset(object, id));
   }

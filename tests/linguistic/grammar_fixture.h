@@ -6,7 +6,7 @@
 #include <set>
 #include <string>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "linguistic/grammar/regex_resource.h"
 #include "support/test_engine.h"
 
@@ -70,8 +70,8 @@ class GrammarTest : public testing::Test {
   TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
                     familyOf(312, 307),
                     familyOf(635, 312),
-                    describe<LinguisticResource>(KindAbstract, 635),
-                    describe<RegexResource>(KindConcrete, 313),
+                    describe<LinguisticResource>(KindAbstract, TypeId::LabeledResource),
+                    describe<RegexResource>(KindConcrete, TypeId::LinguisticResource),
                     describe<AutomatonTask572>(KindConcrete, 3)};
 
  private:

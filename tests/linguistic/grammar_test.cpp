@@ -138,7 +138,7 @@ TEST_F(RegexGrammarTest, CompilesOnce) {
   EXPECT_FALSE(engine.save(object));
   EXPECT_EQ(engine.lastError(), ErrorAttachRefused);
   const auto isNotReady = [&](bool done) { return !done && engine.lastError() == ErrorNotReady; };
-  EXPECT_TRUE(isNotReady(engine.compile(object)) && isNotReady(engine.set(object, 0x0138fffe, u8(1))));
+  EXPECT_TRUE(isNotReady(engine.compile(object)) && isNotReady(engine.set(object, SkipDeterminizeProperty, u8(1))));
   ASSERT_TRUE(define(grammar, "x", "a"));
   EXPECT_TRUE(isNotReady(engine.compile(object))) << "has no main definition";
   ASSERT_TRUE(defineMain(grammar, "{x}"));
@@ -176,16 +176,16 @@ TEST_F(RegexGrammarTest, PricesFirstSymbols) {
   };
   using Costs = std::map<std::string, Cost>;
   EXPECT_EQ(costs(ClassifierKind::Mixed), (Costs{{"a", -22937}, {"b", -22937}, {"d", 11559}, {"e", 0}}));
-  ASSERT_TRUE(engine.set(object, LinguisticResource::WeightProperty, 0.5f));
-  ASSERT_TRUE(engine.set(object, RegexResource::AutomatonWeightProperty, 0.5f));
+  ASSERT_TRUE(engine.set(object, ResourceWeightProperty, 0.5f));
+  ASSERT_TRUE(engine.set(object, AutomatonWeightProperty, 0.5f));
   EXPECT_EQ(costs(ClassifierKind::Mixed), (Costs{{"a", -5734}, {"b", -5734}, {"d", 2889}, {"e", 0}}));
-  ASSERT_TRUE(engine.set(object, RegexResource::AutomatonWeightProperty, 1e30f));
+  ASSERT_TRUE(engine.set(object, AutomatonWeightProperty, 1e30f));
   EXPECT_EQ(costs(ClassifierKind::Segments)["d"], CostImpossible);
-  EXPECT_FALSE(grammar.createCostTable(ctx, ClassifierKind(500)));
+  EXPECT_FALSE(grammar.createCostTable(ctx, ClassifierKind(TypeId::IdeographicMixedResource)));
 
   // Another grammar takes symbols and costs over.
-  engine.reset(object, LinguisticResource::WeightProperty);
-  engine.reset(object, RegexResource::AutomatonWeightProperty);
+  engine.reset(object, ResourceWeightProperty);
+  engine.reset(object, AutomatonWeightProperty);
   host::Object outer = engine.create(RegexResource::typeId);
   auto& resource = *outer.as<RegexResource>();
   ASSERT_TRUE(resource.regexDefineFromResource(ctx, utf8Text(ctx, "inner"), &grammar, 0));
@@ -203,7 +203,7 @@ TEST_F(RegexGrammarTest, PricesFirstSymbols) {
 }
 
 TEST_F(RegexGrammarTest, TakesInALexicon) {
-  ASSERT_TRUE(engine.registerType(describe<LexiconResource>(KindConcrete, 313)));
+  ASSERT_TRUE(engine.registerType(describe<LexiconResource>(KindConcrete, TypeId::LinguisticResource)));
   host::Object lexicon = engine.create(LexiconResource::typeId);
   for (std::string_view word : {"do", "dog", "cat"}) {
     ASSERT_TRUE(lexicon.as<LexiconResource>()->addLexiconWord(engine.ctx, word));
@@ -245,7 +245,7 @@ TEST_F(RegexGrammarTest, SurvivesItsStoredForm) {
     resource.freeCostTable(engine.ctx, table);
   };
   ASSERT_TRUE(defineMain(grammar, "(ab|c)+d?", 0.25f) && engine.compile(object));
-  ASSERT_TRUE(engine.set(object, LinguisticResource::UnitScaleBProperty, 0.75f));
+  ASSERT_TRUE(engine.set(object, UnitScaleBProperty, 0.75f));
   sweepStoredForm(engine, object, use);
   EXPECT_EQ(words(engine.load(*engine.save(object)), 3), words(object, 3));
 
@@ -293,9 +293,9 @@ class OldGrammarTest : public RegexGrammarTest {
     const host::Object loaded = engine.load(bytes.bytes());
     ASSERT_TRUE(loaded) << std::hex << engine.lastError();
     EXPECT_EQ(words(loaded), (Words{"ab", "b"}));
-    EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::WeightProperty), 0.5f);
-    EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::UnitScaleAProperty), 0.5f);
-    EXPECT_EQ(engine.get<u32>(loaded, LinguisticResource::MatchModeProperty), 0u);
+    EXPECT_EQ(engine.get<f32>(loaded, ResourceWeightProperty), 0.5f);
+    EXPECT_EQ(engine.get<f32>(loaded, UnitScaleAProperty), 0.5f);
+    EXPECT_EQ(engine.get<u32>(loaded, MatchModeProperty), 0u);
     sweepDamagedForm(engine, bytes.bytes(), [&](host::Object& survivor) { words(survivor, 3); });
   }
 };

@@ -11,7 +11,7 @@ class LexiconTest : public GrammarTest {
   using Words = std::set<std::string>;
 
   void SetUp() override {
-    ASSERT_TRUE(engine.registerType(describe<LexiconResource>(KindConcrete, 313)));
+    ASSERT_TRUE(engine.registerType(describe<LexiconResource>(KindConcrete, TypeId::LinguisticResource)));
     ASSERT_TRUE(engine.registerType(describe<LexiconWordIterator>(KindConcrete, 8)));
   }
 

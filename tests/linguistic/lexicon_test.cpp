@@ -43,7 +43,7 @@ class LexiconFormsTest : public LexiconTest {
     host::Object made = compiledLexicon(all);
     ASSERT_EQ(listed(made), distinct);
     EXPECT_EQ(words(made), distinct) << "through the graph";
-    EXPECT_EQ(engine.get<u32>(made, LexiconResource::WordCountProperty), distinct.size());
+    EXPECT_EQ(engine.get<u32>(made, WordCountProperty), distinct.size());
 
     for (const u32 option : {NodeByNode, Packed, inPages(3), inPages(100), inPages(1 << 20)}) {
       for (const bool resident : {false, true}) {
@@ -63,7 +63,7 @@ class LexiconFormsTest : public LexiconTest {
         EXPECT_TRUE(engine.save(loaded, Packed) == engine.save(made, Packed));
 
         ASSERT_TRUE(engine.reopen(loaded));
-        EXPECT_EQ(engine.get<u32>(loaded, LexiconResource::WordCountProperty), distinct.size());
+        EXPECT_EQ(engine.get<u32>(loaded, WordCountProperty), distinct.size());
         EXPECT_TRUE(addAll(loaded, more) && engine.compile(loaded));
         EXPECT_EQ(listed(loaded), together);
       }
@@ -123,8 +123,8 @@ TEST_F(LexiconTest, TakesWordsUntilItIsCompiled) {
   EXPECT_TRUE(failsWith(ErrorAttachRefused, engine.save(object).has_value()));
 
   EXPECT_TRUE(addAll(object, std::initializer_list<const char*>{"new", " \tnew\r\n", "new york", "n", "ne"}));
-  EXPECT_EQ(engine.get<u32>(object, LexiconResource::WordCountProperty), 4u);
-  EXPECT_EQ(engine.get<u32>(object, LexiconResource::LongestWordProperty), 8u);
+  EXPECT_EQ(engine.get<u32>(object, WordCountProperty), 4u);
+  EXPECT_EQ(engine.get<u32>(object, LongestWordProperty), 8u);
   EXPECT_FALSE(engine.isReady(object));
   EXPECT_TRUE(engine.compile(object) && engine.compile(object) && engine.isReady(object));
   EXPECT_EQ(listed(object), (Words{"new", "new york", "n", "ne"}));
@@ -155,7 +155,7 @@ TEST_F(LexiconTest, SurvivesFailedAllocations) {
       return false;
     }
     if (!engine.reopen(object)) {
-      EXPECT_EQ(engine.get<u32>(object, LexiconResource::WordCountProperty), 3u);
+      EXPECT_EQ(engine.get<u32>(object, WordCountProperty), 3u);
       return false;
     }
     return addAll(object, std::initializer_list<const char*>{"tea"}) && engine.compile(object);
@@ -211,9 +211,9 @@ TEST_F(LexiconTest, ReadsOlderStreams) {
     const host::Object loaded = resident ? engine.loadResident(bytes) : engine.load(bytes);
     ASSERT_TRUE(loaded) << std::hex << engine.lastError();
     EXPECT_EQ(listed(loaded), (Words{"a", "ab", "b"}));
-    EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::WeightProperty), 0.5f);
-    EXPECT_EQ(engine.get<f32>(loaded, LinguisticResource::UnitScaleAProperty), 0.5f);
-    EXPECT_EQ(engine.get<u32>(loaded, LinguisticResource::MatchModeProperty), 0u);
+    EXPECT_EQ(engine.get<f32>(loaded, ResourceWeightProperty), 0.5f);
+    EXPECT_EQ(engine.get<f32>(loaded, UnitScaleAProperty), 0.5f);
+    EXPECT_EQ(engine.get<u32>(loaded, MatchModeProperty), 0u);
     sweepDamagedForm(
         engine, bytes, [&](host::Object& survivor) { words(survivor); }, resident);
   };

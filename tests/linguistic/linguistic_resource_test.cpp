@@ -1,5 +1,5 @@
 #include "linguistic/grammar_fixture.h"
-#include "linguistic/simple_resource_317.h"
+#include "linguistic/language_resource.h"
 #include "support/stored_form_sweep.h"
 
 namespace tavorine {
@@ -14,23 +14,23 @@ TEST_F(LinguisticResourceTest, HasSettings) {
   const auto refuses = [&](u32 id, auto value) {
     return !engine.set(object, id, value) && engine.lastError() == ErrorInvalidArgument;
   };
-  for (const u32 id : {LinguisticResource::UnitScaleAProperty, LinguisticResource::UnitScaleBProperty}) {
-    EXPECT_EQ(engine.get<f32>(object, id), id == LinguisticResource::UnitScaleAProperty ? 0.0f : 1.0f);
+  for (const u32 id : {UnitScaleAProperty, UnitScaleBProperty}) {
+    EXPECT_EQ(engine.get<f32>(object, id), id == UnitScaleAProperty ? 0.0f : 1.0f);
     EXPECT_TRUE(engine.set(object, id, 0.5f));
     EXPECT_EQ(engine.get<f32>(object, id), 0.5f);
     EXPECT_TRUE(refuses(id, -0.1f) && refuses(id, 1.1f) && refuses(id, NotANumber));
     EXPECT_EQ(engine.get<f32>(object, id), 0.5f);
   }
-  EXPECT_TRUE(engine.set(object, LinguisticResource::MatchModeProperty, 2u));
-  EXPECT_TRUE(engine.set(object, LinguisticResource::CaseModeProperty, 1u));
-  EXPECT_TRUE(refuses(LinguisticResource::MatchModeProperty, 3u) && refuses(LinguisticResource::CaseModeProperty, 2u));
-  EXPECT_EQ(engine.get<u32>(object, LinguisticResource::MatchModeProperty), 2u);
-  EXPECT_EQ(engine.get<u8>(object, LinguisticResource::ExactMatchProperty), 0);
-  EXPECT_TRUE(engine.set(object, LinguisticResource::ExactMatchProperty, u8(1)));
-  EXPECT_EQ(engine.get<u32>(object, LinguisticResource::MatchModeProperty), 0u);
-  EXPECT_EQ(engine.get<u32>(object, LinguisticResource::CaseModeProperty), 1u);
+  EXPECT_TRUE(engine.set(object, MatchModeProperty, 2u));
+  EXPECT_TRUE(engine.set(object, CaseModeProperty, 1u));
+  EXPECT_TRUE(refuses(MatchModeProperty, 3u) && refuses(CaseModeProperty, 2u));
+  EXPECT_EQ(engine.get<u32>(object, MatchModeProperty), 2u);
+  EXPECT_EQ(engine.get<u8>(object, ExactMatchProperty), 0);
+  EXPECT_TRUE(engine.set(object, ExactMatchProperty, u8(1)));
+  EXPECT_EQ(engine.get<u32>(object, MatchModeProperty), 0u);
+  EXPECT_EQ(engine.get<u32>(object, CaseModeProperty), 1u);
 
-  const u32 weight = LinguisticResource::WeightProperty;
+  const u32 weight = ResourceWeightProperty;
   EXPECT_TRUE(engine.set(object, weight, 2.0f));
   EXPECT_TRUE(refuses(weight, 0.0f) && refuses(weight, NotANumber));
   const Used<Object> used(engine.ctx, object.get());
@@ -65,10 +65,10 @@ TEST_F(LinguisticResourceTest, ListsItsLabels) {
 }
 
 TEST_F(LinguisticResourceTest, NamesALanguage) {
-  ASSERT_TRUE(engine.registerType(describe<SimpleResource317>(KindConcrete, 312)));
-  EXPECT_FALSE(engine.create(317, "x", 1));
+  ASSERT_TRUE(engine.registerType(describe<SimpleResource317>(KindConcrete, TypeId::PropertyResource)));
+  EXPECT_FALSE(engine.create(TypeId::Language, "x", 1));
   EXPECT_EQ(engine.lastError(), ErrorBadInitArguments);
-  host::Object language = engine.create(317, nullptr, 0);
+  host::Object language = engine.create(TypeId::Language, nullptr, 0);
   ASSERT_TRUE(language);
   language.as<SimpleResource317>()->value = 7;
   sweepStoredForm(engine, language);

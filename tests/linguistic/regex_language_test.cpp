@@ -156,8 +156,8 @@ TEST_F(RegexLanguageTest, AcceptsWhatAPlainMatcherAccepts) {
     ASSERT_TRUE(defineMain(grammar, expression.pattern, weighted_ ? 0.5f : 0));
     // Neither step of the reduction may change what is accepted.
     const u8 skipDeterminize = round % 8 == 5, skipMinimize = round % 8 == 6;
-    engine.set(object, RegexResource::SkipDeterminizeProperty, skipDeterminize);
-    engine.set(object, RegexResource::SkipMinimizeProperty, skipMinimize);
+    engine.set(object, SkipDeterminizeProperty, skipDeterminize);
+    engine.set(object, SkipMinimizeProperty, skipMinimize);
     ASSERT_TRUE(engine.compile(object)) << std::hex << engine.lastError();
     std::set<std::string> expected;
     std::ranges::copy_if(all, std::inserter(expected, expected.end()),

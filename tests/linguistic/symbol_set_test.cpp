@@ -11,8 +11,8 @@ class SymbolSetTest : public LexiconTest {
  protected:
   void SetUp() override {
     LexiconTest::SetUp();
-    ASSERT_TRUE(engine.registerType(describe<SymbolSetResource>(KindAbstract, 635)));
-    ASSERT_TRUE(engine.registerType(describe<SymbolSet>(KindConcrete, 636)));
+    ASSERT_TRUE(engine.registerType(describe<SymbolSetResource>(KindAbstract, TypeId::LabeledResource)));
+    ASSERT_TRUE(engine.registerType(describe<SymbolSet>(KindConcrete, TypeId::SymbolSetResource)));
   }
   host::Object view(const host::Object& alphabet, const host::Object& resource) {
     const SymbolSet::Parameters block = {static_cast<HostAlphabet*>(alphabet.get()), resource.as<LabeledResource>()};
@@ -68,7 +68,7 @@ TEST_F(SymbolSetTest, TranslatesLabels) {
   EXPECT_EQ(resource.stateLabel(engine.ctx, 0), LabelNone);
 
   // All else is the lexicon's, which stays as it is and alive.
-  EXPECT_EQ(engine.get<u32>(object, LexiconResource::WordCountProperty), words.size());
+  EXPECT_EQ(engine.get<u32>(object, WordCountProperty), words.size());
   EXPECT_FALSE(engine.reopen(lexicon));
   lexicon.close();
   EXPECT_EQ(labels(object), expected);

@@ -95,7 +95,7 @@ TEST_F(WordCostsTest, FollowTheModel) {
     for (const f32 weight : {0.5f, 1.0f}) {
       lexicon.weight = weight;
       const auto level = [&](Model::Group group, u32 of) { return levelCost(group, kind, weight, of); };
-      CostTable* costs = graph.createCostTable(ctx, ClassifierKind(311 - kind));
+      CostTable* costs = graph.createCostTable(ctx, ClassifierKind(u32(ClassifierKind::Mixed) - kind));
       ASSERT_TRUE(costs && graph.costTableFlag(ctx, costs));
       EXPECT_EQ(graph.stateAttributeB(ctx, costs, ab), 2);
       EXPECT_EQ(graph.attributeACost(ctx, costs, a), level(Model::Word, 5));
@@ -116,7 +116,8 @@ TEST_F(WordCostsTest, FollowTheModel) {
       for (const Model::Group group : {Model::Word, Model::Unigram, Model::Bigram, Model::Pair, Model::Trigram}) {
         for (u32 i = group == Model::Word; i < ranges[group].count; i++) {
           Model::QuantizedCost found;
-          ASSERT_TRUE(lexicon.costModel().quantize(group, ClassifierKind(311 - kind), weight, -level(group, i), found));
+          ASSERT_TRUE(lexicon.costModel().quantize(group, ClassifierKind(u32(ClassifierKind::Mixed) - kind), weight,
+                                                   -level(group, i), found));
           EXPECT_EQ(found.level, i);
         }
       }
@@ -128,7 +129,7 @@ TEST_F(WordCostsTest, FollowTheModel) {
   EXPECT_EQ(graph.wordCostAfterClasses(ctx, impossible, 1, 1, a), CostImpossible);
   graph.freeCostTable(ctx, impossible);
   EXPECT_EQ(graph.wordCost(ctx, nullptr, a), 0);
-  EXPECT_FALSE(graph.createCostTable(ctx, ClassifierKind(500)));
+  EXPECT_FALSE(graph.createCostTable(ctx, ClassifierKind(TypeId::IdeographicMixedResource)));
   EXPECT_FALSE(engine.reopen(const_cast<host::Object&>(object))) << "the words would lose their classes";
   EXPECT_EQ(engine.lastError(), ErrorInvalidOperation);
 }

@@ -107,8 +107,8 @@ class RecognitionPipelineTest : public testing::Test {
   }
 
   TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
-                    describe<ClassifierResource>(KindAbstract, 307),
-                    describe<ScriptedResource>(KindConcrete, 308),
+                    describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase),
+                    describe<ScriptedResource>(KindConcrete, TypeId::ClassifierResource),
                     describe<TaskRunner>(KindConcrete, 3),
                     describe<LabelHelper627>(KindConcrete, 3),
                     describe<IterableResult>(KindConcrete, 4),
@@ -135,28 +135,46 @@ struct Setting {
 };
 
 const Setting settings[] = {
-    {0x012d0000, 4, 0, {{1, 1}, {2, 2}}, {3}, 0x012d0000, 0x012c0000, Setting::BeforeReading},
-    {0x012e0000, 1, 0, {{7, 1}}, {}, 0x012e0000, 0x012c0000},
-    {0x012c0000, 1, 68, {{100, 102}, {8, 0}, {9, 17}, {255, 255}}, {}, 0, 0, Setting::Detached},
-    {0x012c0001, 1, 102, {{25, 0}, {26, 51}, {255, 255}}, {}, 0, 0, Setting::Detached},
-    {0x012d0001, 4, 2, {{1, 1}, {20, 20}}, {0, 21, 65538}, 0x012d0001, 0x012d0001},
-    {0x012d0002, 4, 2, {{1, 1}, {20, 20}}, {0, 21, 65538}, 0x012d0002, 0x012d0002},
-    {0x012d0003, 4, 2, {{1, 1}, {20, 20}}, {0, 21, 65538}, 0x012d0003, 0x012d0003},
-    {0x012d0004, 1, 0, {{9, 9}}, {}, 0x012d0004, 0x012d0004},
-    {0x012d0008, 1, 0, {{9, 9}}, {}, 0x012d0008, 0x012d0008},
-    {0x012d0005, 1, 0, {{9, 9}}, {}, 0x012d0005, 0x012d0005},
-    {0x012d0009, 1, 255, {{9, 9}}, {}, 0x012d0009, 0x012d0009},
-    {0x012d000a, 1, 0, {{25, 50}, {24, 0}, {200, 150}}, {}, 0x012d000a, 0x012d000a},
-    {0x012d0006, 4, Unset, {{0, 0}, {2, 2}}, {3, 0xFFFFFFFF}},
-    {0x012d0007, 4, Unset, {{0, 0}, {1, 1}}, {2, 0xFFFFFFFF}},
-    {0x012d0064, 1, 0, {{3, 1}}, {}, 0x012d0064, 0x012c0000},
-    {0xc9, 4, 5, {{1, 1}, {7, 7}}, {0, 8}, 0, 0, Setting::BeforeReading},
-    {0x012d0065, 1, 0, {{9, 9}}, {}, 0x012d0065, 0x012d0065},
-    {0x012d0066, 1, 0, {{9, 9}}, {}, 0x012d0066, 0x012d0066},
-    {0x012d0067, 1, 0, {{9, 9}}, {}},
-    {0x012d0068, 1, 0, {{9, 9}}, {}, 0x012d0068, 0x012d0068},
-    {0x012d0069, 1, 0, {{9, 9}}, {}},
-    {0x012d006a, 1, 0, {{9, 9}}, {}},
+    {InkModeProperty, 4, 0, {{1, 1}, {2, 2}}, {3}, InkModeProperty, SpeedQualityProperty, Setting::BeforeReading},
+    {AltPathProperty, 1, 0, {{7, 1}}, {}, AltPathProperty, SpeedQualityProperty},
+    {SpeedQualityProperty, 1, 68, {{100, 102}, {8, 0}, {9, 17}, {255, 255}}, {}, 0, 0, Setting::Detached},
+    {PrecisionStepProperty, 1, 102, {{25, 0}, {26, 51}, {255, 255}}, {}, 0, 0, Setting::Detached},
+    {CandidateCountAProperty,
+     4,
+     2,
+     {{1, 1}, {20, 20}},
+     {0, 21, 65538},
+     CandidateCountAProperty,
+     CandidateCountAProperty},
+    {CandidateCountBProperty,
+     4,
+     2,
+     {{1, 1}, {20, 20}},
+     {0, 21, 65538},
+     CandidateCountBProperty,
+     CandidateCountBProperty},
+    {CandidateCountCProperty,
+     4,
+     2,
+     {{1, 1}, {20, 20}},
+     {0, 21, 65538},
+     CandidateCountCProperty,
+     CandidateCountCProperty},
+    {PipelineFlag4Property, 1, 0, {{9, 9}}, {}, PipelineFlag4Property, PipelineFlag4Property},
+    {PipelineFlag8Property, 1, 0, {{9, 9}}, {}, PipelineFlag8Property, PipelineFlag8Property},
+    {PipelineFlag5Property, 1, 0, {{9, 9}}, {}, PipelineFlag5Property, PipelineFlag5Property},
+    {StrokeGapThresholdProperty, 1, 255, {{9, 9}}, {}, StrokeGapThresholdProperty, StrokeGapThresholdProperty},
+    {Tolerance50Property, 1, 0, {{25, 50}, {24, 0}, {200, 150}}, {}, Tolerance50Property, Tolerance50Property},
+    {OptionalModeAProperty, 4, Unset, {{0, 0}, {2, 2}}, {3, 0xFFFFFFFF}},
+    {OptionalModeBProperty, 4, Unset, {{0, 0}, {1, 1}}, {2, 0xFFFFFFFF}},
+    {Flag4InvertedProperty, 1, 0, {{3, 1}}, {}, Flag4InvertedProperty, SpeedQualityProperty},
+    {LevelProperty, 4, 5, {{1, 1}, {7, 7}}, {0, 8}, 0, 0, Setting::BeforeReading},
+    {Option65Property, 1, 0, {{9, 9}}, {}, Option65Property, Option65Property},
+    {Option66Property, 1, 0, {{9, 9}}, {}, Option66Property, Option66Property},
+    {Option67Property, 1, 0, {{9, 9}}, {}},
+    {Option68Property, 1, 0, {{9, 9}}, {}, Option68Property, Option68Property},
+    {Option69Property, 1, 0, {{9, 9}}, {}},
+    {Option6aProperty, 1, 0, {{9, 9}}, {}},
 };
 
 TEST_F(RecognitionPipelineTest, HasSettings) {
@@ -209,7 +227,8 @@ TEST_F(RecognitionPipelineTest, HasSettings) {
 }
 
 TEST_F(RecognitionPipelineTest, HasGroupsOfNumbers) {
-  const std::vector<std::pair<u32, std::vector<i32>>> groups = {{0xcf, {-1, -1, -1, -1}}, {0xd0, {0, 0, -1, -1, -1}}};
+  const std::vector<std::pair<u32, std::vector<i32>>> groups = {{SteppingSettingProperty, {-1, -1, -1, -1}},
+                                                                {ListSettingProperty, {0, 0, -1, -1, -1}}};
   for (const auto& [id, byDefault] : groups) {
     const PropertyRecord* record;
     void* target;

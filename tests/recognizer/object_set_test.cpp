@@ -6,12 +6,12 @@ namespace tavorine {
 namespace {
 
 /// Only its type counts: the resource for ideographs.
-using IdeographResource = ReaderResource<500, ReaderA, ClassifierKind::Mixed>;
+using IdeographResource = ReaderResource<TypeId::IdeographicMixedResource, ReaderA, ClassifierKind::Mixed>;
 
 class ObjectSetTest : public PartsTest {
  protected:
   void SetUp() override {
-    ASSERT_TRUE(engine.registerType(describe<IdeographResource>(KindConcrete, 308)));
+    ASSERT_TRUE(engine.registerType(describe<IdeographResource>(KindConcrete, TypeId::ClassifierResource)));
     ASSERT_TRUE(set.init(ctx));
   }
   bool add(const host::Object& object) { return set->add(ctx, object.get()); }

@@ -5,7 +5,7 @@
 
 #include "component.h"
 #include "families/result_provider.h"
-#include "results/scored_result_iterator.h"
+#include "results/iterators/scored_result_iterator.h"
 #include "support/small_ink_model.h"
 #include "support/test_engine.h"
 

@@ -135,7 +135,7 @@ TEST_F(RecognizerPartsTest, MakeTheRecognizerThatTheResourceNames) {
 TEST_F(RecognizerPartsTest, BindResourcesThatBelongTogether) {
   ASSERT_TRUE(owner->addPart(ctx, binders.get()));
   const auto setGroup = [&](host::Object& resource, u32 group) {
-    ASSERT_TRUE(engine.set(resource, ResourceBase::ResourceGroupProperty, group));
+    ASSERT_TRUE(engine.set(resource, ResourceGroupProperty, group));
   };
   ASSERT_TRUE(add(a) && add(b));
   EXPECT_FALSE(has(a)) << "they name no group";
@@ -190,7 +190,7 @@ TEST_F(RecognizerPartsTest, ChooseTheDecoder) {
   const u8 on = 1;
   const PropertyRecord* setting;
   void* target;
-  ASSERT_TRUE(ctx.queries->findProperty(ctx, port.get(), RecognizerPort::TwoPassProperty, &setting, &target));
+  ASSERT_TRUE(ctx.queries->findProperty(ctx, port.get(), TwoPassProperty, &setting, &target));
   ASSERT_TRUE(setting->set(ctx, target, &on));
   EXPECT_TRUE(port->isDecoderCurrent(ctx)) << "until something else changes";
   ASSERT_TRUE(prepare());

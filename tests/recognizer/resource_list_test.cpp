@@ -6,7 +6,7 @@
 #include <random>
 
 #include "component.h"
-#include "linguistic/simple_resource_317.h"
+#include "linguistic/language_resource.h"
 #include "support/stored_bytes.h"
 #include "support/stored_form_sweep.h"
 

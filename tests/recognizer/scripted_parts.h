@@ -4,7 +4,7 @@
 
 #include <gtest/gtest.h>
 
-#include "decoders/plain_decoder.h"
+#include "decoders/plain/decoder.h"
 #include "recognizer/recognizer_port.h"
 #include "recognizer/typed_member_list.h"
 #include "support/scripted_recognizer.h"
@@ -136,8 +136,8 @@ inline constinit const RecognitionDecoder::Methods LexiconDecoder<Id>::table = {
     .getLanguage = slot<&LexiconDecoder::getLanguage>,
     .reset = slot<&LexiconDecoder::reset>,
 };
-using OnePassDecoder = LexiconDecoder<RecognizerPort::LexicalDecoderId>;
-using TwoPassDecoder = LexiconDecoder<RecognizerPort::TwoPassDecoderId>;
+using OnePassDecoder = LexiconDecoder<TypeId::LexicalDecoder>;
+using TwoPassDecoder = LexiconDecoder<TypeId::TwoPassDecoder>;
 
 /// A lexicon without words.
 struct EmptyLexicon final : LabeledResource {
@@ -151,20 +151,20 @@ class PartsEngine final : public TestEngine {
  public:
   PartsEngine()
       : TestEngine{describe<ResourceBase>(KindAbstract, 4),
-                   describe<ClassifierResource>(KindAbstract, 307),
-                   family(312, 307),
-                   family(635, 312),
-                   family(512, 3),
-                   describe<ResourceA>(KindConcrete, 308),
-                   describe<ResourceB>(KindConcrete, 308),
-                   describe<ResourceC>(KindConcrete, 308),
-                   describe<ReaderA>(KindConcrete, 512),
-                   describe<ReaderB>(KindConcrete, 512),
-                   describe<BindingReader>(KindConcrete, 512),
-                   describe<EmptyLexicon>(KindConcrete, 635),
-                   describe<SimpleResource317>(KindConcrete, 312),
-                   describe<LabelFilterResource>(KindConcrete, 307),
-                   describe<ResourceList>(KindConcrete, 307),
+                   describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase),
+                   family(TypeId::PropertyResource, TypeId::ResourceBase),
+                   family(TypeId::LabeledResource, TypeId::PropertyResource),
+                   family(TypeId::CharacterRecognizer, 3),
+                   describe<ResourceA>(KindConcrete, TypeId::ClassifierResource),
+                   describe<ResourceB>(KindConcrete, TypeId::ClassifierResource),
+                   describe<ResourceC>(KindConcrete, TypeId::ClassifierResource),
+                   describe<ReaderA>(KindConcrete, TypeId::CharacterRecognizer),
+                   describe<ReaderB>(KindConcrete, TypeId::CharacterRecognizer),
+                   describe<BindingReader>(KindConcrete, TypeId::CharacterRecognizer),
+                   describe<EmptyLexicon>(KindConcrete, TypeId::LabeledResource),
+                   describe<SimpleResource317>(KindConcrete, TypeId::PropertyResource),
+                   describe<LabelFilterResource>(KindConcrete, TypeId::ResourceBase),
+                   describe<ResourceList>(KindConcrete, TypeId::ResourceBase),
                    describe<ResourceListOwner>(KindConcrete, 3),
                    describe<RecognizerPort>(KindConcrete, 3),
                    describe<TypedMemberList>(KindConcrete, 3),

@@ -1,5 +1,5 @@
 // Typed text end to end: checked by the recognizer for texts, and read by a recognizer that hands out its results.
-#include "recognizer/recognizer_host.h"
+#include "recognizer/text_recognizer.h"
 #include "recognizer_fixture.h"
 
 namespace tavorine {
@@ -67,7 +67,7 @@ TEST_F(TypedTextTest, LeavesNothingForTheNextText) {
 }
 
 TEST_F(TypedTextTest, KeepsAResultThatIsHeld) {
-  host::Object reader = engine.create(302), other = engine.create(302);
+  host::Object reader = engine.create(TypeId::SimpleRecognizer), other = engine.create(TypeId::SimpleRecognizer);
   host::Object symbols = engine.create(PunctuationResource::typeId);
   ASSERT_TRUE(engine.addResource(reader, symbols) && engine.addResource(other, symbols));
   std::vector<std::pair<Used<IterableResult>, std::string>> held;

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "support/alphabets.h"
 #include "support/stored_bytes.h"
 #include "support/stored_form_sweep.h"
@@ -26,7 +26,8 @@ class LabelFilterTest : public testing::Test {
     return labels;
   }
 
-  TestEngine engine{describe<ResourceBase>(KindAbstract, 4), describe<LabelFilterResource>(KindConcrete, 307)};
+  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
+                    describe<LabelFilterResource>(KindConcrete, TypeId::ResourceBase)};
   host::Object alphabet = makeAlphabet(engine, {"a", "b", "A", "B", "7"});
   host::Object object = engine.create(LabelFilterResource::typeId);
   LabelFilterResource& filter = *object.as<LabelFilterResource>();
@@ -83,7 +84,7 @@ TEST_F(LabelFilterTest, SurvivesItsStoredForm) {
   }
   const TextCursor a = text("a"), seven = text("7");
   ASSERT_TRUE(filter.unmarkText(ctx, &a));
-  const u32 size = engine.get<u32>(object, ResourceBase::MemoryFootprintProperty).value();
+  const u32 size = engine.get<u32>(object, MemoryFootprintProperty).value();
   EXPECT_GT(size, sizeof filter);
   sweepStoredForm(engine, object, [&](host::Object& loaded) { allowed(*loaded.as<LabelFilterResource>()); });
   host::Object loaded = engine.load(*engine.save(object));

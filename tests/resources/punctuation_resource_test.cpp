@@ -4,7 +4,7 @@
 
 #include <vector>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "support/test_engine.h"
 
 namespace tavorine {
@@ -14,8 +14,9 @@ struct PunctuationTest : testing::Test {
   Label add(PunctuationResource& resource, std::string_view text) {
     return resource.labelSet->addSymbol(engine.ctx, wholeTextCursor(utf8Text(engine.ctx, text)));
   }
-  TestEngine engine{describe<ResourceBase>(KindAbstract, 4), describe<ClassifierResource>(KindAbstract, 307),
-                    describe<PunctuationResource>(KindConcrete, 308)};
+  TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
+                    describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase),
+                    describe<PunctuationResource>(KindConcrete, TypeId::ClassifierResource)};
 };
 
 TEST_F(PunctuationTest, KnowsThePunctuationGroups) {

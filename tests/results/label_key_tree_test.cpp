@@ -1,4 +1,4 @@
-#include "results/label_key_tree.h"
+#include "results/store/label_key_tree.h"
 
 #include <gtest/gtest.h>
 
@@ -6,7 +6,7 @@
 #include <random>
 #include <vector>
 
-#include "results/label_helper_627.h"
+#include "results/store/label_store.h"
 #include "support/test_engine.h"
 
 namespace tavorine {

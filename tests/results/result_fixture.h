@@ -5,12 +5,12 @@
 
 #include <string>
 
-#include "results/candidate_iterator.h"
-#include "results/label_key_iterator.h"
-#include "results/label_result_iterator_625.h"
-#include "results/label_result_iterator_626.h"
-#include "results/scored_result_iterator_622.h"
-#include "results/scored_result_iterator_623.h"
+#include "results/iterators/label_alternatives.h"
+#include "results/iterators/labels_of_word.h"
+#include "results/iterators/parts_of_label.h"
+#include "results/iterators/text_alternatives.h"
+#include "results/iterators/word_alternatives.h"
+#include "results/iterators/words_of_text.h"
 #include "support/scripted_decoder.h"
 #include "support/scripted_recognizer.h"
 #include "support/test_engine.h"
@@ -113,19 +113,19 @@ class ResultFixture : public testing::Test {
   static constexpr std::string_view Letters = "abcde12_X";
 
   TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
-                    describe<ClassifierResource>(KindAbstract, 307),
-                    describe<ScriptedResource>(KindConcrete, 308),
+                    describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase),
+                    describe<ScriptedResource>(KindConcrete, TypeId::ClassifierResource),
                     describe<LabelHelper627>(KindConcrete, 3),
                     describe<IterableResult>(KindConcrete, 4),
                     describe<ResultIterator>(KindAbstract, 8),
-                    describe<ScoredResultIterator>(KindAbstract, 620),
-                    describe<CandidateIterator>(KindConcrete, 322),
-                    describe<ScoredResultIterator622>(KindConcrete, 322),
-                    describe<ScoredResultIterator623>(KindConcrete, 322),
-                    describe<LabelResultIterator>(KindAbstract, 620),
-                    describe<LabelKeyIterator>(KindConcrete, 323),
-                    describe<LabelResultIterator625>(KindConcrete, 323),
-                    describe<LabelResultIterator626>(KindConcrete, 323)};
+                    describe<ScoredResultIterator>(KindAbstract, TypeId::ResultIterator),
+                    describe<CandidateIterator>(KindConcrete, TypeId::ScoredResultIterator),
+                    describe<ScoredResultIterator622>(KindConcrete, TypeId::ScoredResultIterator),
+                    describe<ScoredResultIterator623>(KindConcrete, TypeId::ScoredResultIterator),
+                    describe<LabelResultIterator>(KindAbstract, TypeId::ResultIterator),
+                    describe<LabelKeyIterator>(KindConcrete, TypeId::LabelResultIterator),
+                    describe<LabelResultIterator625>(KindConcrete, TypeId::LabelResultIterator),
+                    describe<LabelResultIterator626>(KindConcrete, TypeId::LabelResultIterator)};
   Context& ctx = engine.ctx;
   host::Object resource = makeScriptedResource(engine, {"a", "b", "c", "d", "\xC3\xA9", "1", "2", "", "X"});
   ScriptedRecognizer recognizer{resource};

@@ -3,7 +3,7 @@
 
 #include <functional>
 
-#include "results/label_helper_627.h"
+#include "results/store/label_store.h"
 
 namespace tavorine {
 

@@ -19,7 +19,7 @@
 
 namespace tavorine {
 
-/// Register it with `describe<ScriptedResource>(KindConcrete, 308)`, and 307 and 308 above it.
+/// Register it with `describe<ScriptedResource>(KindConcrete, TypeId::ClassifierResource)`, and 307 and 308 above it.
 class ScriptedResource final : public ClassifierResource {
  public:
   static constexpr u32 typeId = 0x9021;

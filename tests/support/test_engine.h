@@ -5,7 +5,7 @@
 #include <initializer_list>
 #include <iosfwd>
 
-#include "core/class_kit.h"
+#include "core/object/class_kit.h"
 #include "host/engine.h"
 
 namespace tavorine {

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "host/engine.h"
 #include "linguistic/lexicon/lexicon_word_iterator.h"
 
@@ -48,10 +48,10 @@ class Lexicons {
       return ExtendedTypeDescriptor{4, 2, {KindAbstract, id, parent, -1, nullptr, nullptr, nullptr}, UsualFlags, 0};
     };
     const ExtendedTypeDescriptor types[] = {describe<ResourceBase>(KindAbstract, 4),
-                                            family(312, 307),
-                                            family(635, 312),
-                                            describe<LinguisticResource>(KindAbstract, 635),
-                                            describe<LexiconResource>(KindConcrete, 313),
+                                            family(TypeId::PropertyResource, TypeId::ResourceBase),
+                                            family(TypeId::LabeledResource, TypeId::PropertyResource),
+                                            describe<LinguisticResource>(KindAbstract, TypeId::LabeledResource),
+                                            describe<LexiconResource>(KindConcrete, TypeId::LinguisticResource),
                                             describe<LexiconWordIterator>(KindConcrete, 8)};
     engine.registerTypes(types);
   }

@@ -19,15 +19,13 @@ void require(bool condition) {
   if (!condition) throw std::runtime_error("the recognizer does not work");
 }
 
-constexpr u32 SteppingSetting = 0xcf;
-
 class Reader {
  public:
   /// `keepsAll`: in one large step, so that what the decoder needs is there to the end.
   explicit Reader(DrawnInk ink, bool keepsAll = false) : ink_(std::move(ink)) {
-    require(engine_.loadComponent(TavorineHWR) && (model_ = engine_.loadFile(TAVORINE_MODEL)) &&
-            (recognizer_ = engine_.create(302)) && engine_.addResource(recognizer_, model_));
-    if (keepsAll) require(engine_.set(recognizer_, SteppingSetting, std::array{-1, -1, 10000, -1}));
+    require(engine_.loadComponent(TavorineHWR) && (model_ = engine_.loadFile(TAVORINE_MODELS "/latin.res")) &&
+            (recognizer_ = engine_.create(TypeId::SimpleRecognizer)) && engine_.addResource(recognizer_, model_));
+    if (keepsAll) require(engine_.set(recognizer_, SteppingSettingProperty, std::array{-1, -1, 10000, -1}));
     read();
   }
 

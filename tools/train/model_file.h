@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "classifiers/segment_features.h"
-#include "resources/classifier_resource_514.h"
+#include "resources/alphabetic_ink_resource.h"
 #include "train/ensemble.h"
 
 namespace tavorine::train {

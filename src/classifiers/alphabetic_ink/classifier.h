@@ -20,14 +20,14 @@
 #include "classifiers/guided_ink.h"
 #include "classifiers/label_networks.h"
 #include "classifiers/step_answers.h"
-#include "engines/features/feature_stage_a.h"
+#include "engines/features/quick_feature_stage.h"
 #include "families/recognition_pipeline.h"
 
 namespace tavorine {
 
 class AlphabeticInkClassifier final : public CharacterRecognizer {
  public:
-  static constexpr u32 typeId = 514;
+  static constexpr u32 typeId = TypeId::AlphabeticInkClassifier;
   static constexpr i32 UsualListSize = 200;
 
   bool init(Context&) { return true; }
@@ -84,7 +84,6 @@ class AlphabeticInkClassifier final : public CharacterRecognizer {
   static const InterfaceEntry interfaces[];
 
  private:
-  static constexpr u32 RankCount = 20;
   static constexpr size_t NothingSelected = SIZE_MAX;
 
   /// Labels with rules of their own, `LabelNone` where the alphabet lacks them.

@@ -1,6 +1,6 @@
 // What the host hands over: ink, the resource that says how to read it, and a filter of labels.
 #include "classifiers/alphabetic_ink/classifier.h"
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 
 namespace tavorine {
 

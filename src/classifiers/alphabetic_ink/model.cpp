@@ -1,6 +1,6 @@
 // The networks and tables of the classifier, made from its resource when they are first needed.
 #include "classifiers/alphabetic_ink/classifier.h"
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 
 namespace tavorine {
 
@@ -52,17 +52,17 @@ bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
   const u32 shapeCount = u32(shapes.shapeCount);
   const auto in64ths = [](f32 value) {
     constexpr i32 Most = 1 << 24;  // nothing that is written comes near
-    return std::clamp(truncateTo<i32>(64 * value + 0.5), -Most, Most);
+    return std::clamp(truncateTo<i32>(f64(64 * value) + 0.5), -Most, Most);
   };
   if (!model.references.reserve(ctx, shapeCount + 1)) return false;
   for (u32 shape = 0; shape < shapeCount; shape++) {
     const ShapeBand& band = shapes.shapeBands[shape];
-    model.references.append(ctx, {.height = std::max(in64ths(band.height), 1),
-                                  .offset = in64ths(band.bottom),
-                                  .code = shapes.shapeCodes[shape],
-                                  .isReliable = shapes.sizeReliable[shape] != 0});
+    model.references.appendReserved({.height = std::max(in64ths(band.height), 1),
+                                     .offset = in64ths(band.bottom),
+                                     .code = shapes.shapeCodes[shape],
+                                     .isReliable = shapes.sizeReliable[shape] != 0});
   }
-  model.references.append(ctx, {.height = 64, .offset = 0, .code = 0, .isReliable = false});
+  model.references.appendReserved({.height = 64, .offset = 0, .code = 0, .isReliable = false});
 
   const u32 labelCount = alphabet().labelCount(ctx);
   const LabelShapes none = {model.noShape(), model.noShape()};
@@ -81,20 +81,20 @@ bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
 
 /// Finds the examples of each label, anew when the resource has others. They must be as long as the ink's features.
 bool AlphabeticInkClassifier::prepareTemplates(Context& ctx) {
-  KeyedObjectTable* table = resource_->examples(ctx);
-  if (table && table->vectorLength != FeatureStageA::FeatureCount) table = nullptr;
-  if (table == templates_.table.get()) return true;
+  KeyedObjectTable* examples = resource_->examples(ctx);
+  if (examples && examples->vectorLength != FeatureStageA::FeatureCount) examples = nullptr;
+  if (examples == templates_.table.get()) return true;
   templates_ = {};
-  if (!table) return true;
+  if (!examples) return true;
   Templates found;
-  found.table = Used(ctx, table);
+  found.table = Used(ctx, examples);
   found.stage = create<FeatureStageA>(ctx);
   const u32 labelCount = alphabet().labelCount(ctx);
   if (!found.stage || !found.keys.reserve(ctx, labelCount)) return false;
   for (u32 label = 0; label < labelCount; label++) {
     OwnedText text(ctx);
     if (!alphabet().textOfLabel(ctx, Label(label), text)) return false;
-    found.keys.append(ctx, table->findKeyIndex(ctx, text));
+    found.keys.appendReserved(examples->findKeyIndex(ctx, text));
   }
   templates_ = std::move(found);
   return true;

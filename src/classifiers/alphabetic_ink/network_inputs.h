@@ -4,7 +4,7 @@
 
 #include "classifiers/segment_features.h"
 #include "classifiers/stroke_fitting.h"
-#include "resources/classifier_resource_514.h"
+#include "resources/alphabetic_ink_resource.h"
 
 namespace tavorine {
 

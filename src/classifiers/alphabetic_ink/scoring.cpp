@@ -3,7 +3,7 @@
 
 #include "classifiers/alphabetic_ink/classifier.h"
 #include "classifiers/alphabetic_ink/line_heights.h"
-#include "core/fixed_maths.h"
+#include "core/maths/fixed_maths.h"
 
 namespace tavorine {
 
@@ -137,12 +137,12 @@ void AlphabeticInkClassifier::readNetworks(Context& ctx) {
       for (const SpecialLabel bar : {Hyphen, LowLine, BarLeft, BarRight}) {
         if (!isUsable(special_[bar])) continue;
         give(special_[bar]);
-        if (!isListed) scores.listed.append(ctx, special_[bar]);
+        if (!isListed) scores.listed.appendReserved(special_[bar]);
         isListed = true;
       }
     } else if (const Label label = output == roundClass ? special_[Enclosing] : output; isUsable(label)) {
       give(label);
-      scores.listed.append(ctx, label);
+      scores.listed.appendReserved(label);
     }
   }
 }
@@ -178,7 +178,7 @@ Label AlphabeticInkClassifier::rankLabels(Segment& segment) {
   };
   Label *const begin = model_->scores.listed.begin(), *end = model_->scores.listed.end();
   Label firstGivenUp = LabelNone;
-  const bool prunes = !(pipeline->steppingSetting[0] & 1);
+  const bool prunes = !(pipeline->steppingSetting[StepOptions] & StepOptionNoPruning);
   if (prunes && end - begin > KeptLabelCount) {
     std::nth_element(begin, begin + KeptLabelCount, end, isBetter);
     end = begin + KeptLabelCount;
@@ -233,7 +233,7 @@ void AlphabeticInkClassifier::storeConfidences(Context& ctx, i32 position, i32 s
       network++;
     }
     if (keepsNetworkValues()) continue;
-    const auto mean = [&](f32 x, f32 y) { return f32(ctx.maths->hostSqrt(f64(x) * y)); };
+    const auto mean = [&](f32 x, f32 y) { return f32(ctx.maths->hostSqrt(f64(x) * f64(y))); };
     const f32 confidence = combineGroups(networks, groups, mean, mean);
     values[rank] = source < resource_->outputCount ? std::min(confidence, 1.0f) : 1.0f;
   }

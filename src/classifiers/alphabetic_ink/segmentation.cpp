@@ -17,9 +17,11 @@ constexpr i32 UsualStepSize = 20;
 
 void AlphabeticInkClassifier::configureStepping(Context&) {
   const i32(&setting)[4] = pipeline->steppingSetting;
-  const i32 span = setting[1] != RecognitionPipeline::Unset ? setting[1] : resource_ ? resource_->spanHighMax : 1;
+  const i32 span = setting[StepSegmentSpan] != RecognitionPipeline::Unset ? setting[StepSegmentSpan]
+                   : resource_                                            ? resource_->spanHighMax
+                                                                          : 1;
   pipeline->segmentSpan = std::clamp(span, 1, StrokeBonds::LongestSpan);
-  pipeline->settleLag = flags_ & NoStepping ? 0 : setting[2] > 0 ? setting[2] : UsualStepSize;
+  pipeline->settleLag = flags_ & NoStepping ? 0 : setting[StepSettleLag] > 0 ? setting[StepSettleLag] : UsualStepSize;
   pipeline->wordSpan = 2 * pipeline->segmentSpan;
 }
 
@@ -118,7 +120,7 @@ void AlphabeticInkClassifier::markUsableLabels(Context& ctx) {
 
   model_->outputs.clear();
   for (u32 label = 0; label < resource_->outputCount; label++) {
-    if (usable[label] && label != alphabet().reservedLabel1) model_->outputs.append(ctx, Label(label));
+    if (usable[label] && label != alphabet().reservedLabel1) model_->outputs.appendReserved(Label(label));
   }
 }
 
@@ -138,7 +140,7 @@ void AlphabeticInkClassifier::measureStroke(Context& ctx, i32 position) {
   if (!isUsable(special_[BarLeft]) || !isUsable(special_[BarRight])) return;
   for (size_t i = 1; i < points.size(); i++) {
     const f32 dx = points[i].x - points[i - 1].x, dy = points[i].y - points[i - 1].y;
-    const f32 length = f32(ctx.maths->hostSqrt(f64(dx) * dx + f64(dy) * dy));
+    const f32 length = f32(ctx.maths->hostSqrt(f64(dx) * f64(dx) + f64(dy) * f64(dy)));
     const f32 leftShare = dx < 0 ? 1.0f : dx > 0 ? 0.0f : 0.5f;
     stroke.leftward += length * leftShare;
     stroke.rightward += length * (1 - leftShare);

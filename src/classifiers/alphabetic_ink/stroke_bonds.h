@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/array.h"
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 
 namespace tavorine {
 

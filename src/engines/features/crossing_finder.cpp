@@ -1,6 +1,6 @@
 #include "engines/features/crossing_finder.h"
 
-#include "core/fixed_maths.h"
+#include "core/maths/fixed_maths.h"
 #include "engines/features/point_traits.h"
 
 namespace tavorine {
@@ -130,7 +130,7 @@ bool CrossingFinder::find(Context& ctx, const PointSequenceList& ink, i32 width,
       }
       segment.cell = u32(std::min(x, columns - 1) + std::min(y, rows - 1) * GridSide);
       segment.next = std::exchange(heads_[segment.cell], i32(segments_.count()));
-      segments_.append(ctx, segment);
+      segments_.appendReserved(segment);
     }
   }
   for (const Segment& segment : segments_) heads_[segment.cell] = None;

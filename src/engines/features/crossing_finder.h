@@ -4,7 +4,7 @@
 // cells of 2 steps and one in a hundred with cells of 16.
 #pragma once
 
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 

@@ -2,7 +2,7 @@
 // large writing gives alike points and integer maths has room for them: coordinates take 15 bits at most.
 #pragma once
 
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 

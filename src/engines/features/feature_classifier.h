@@ -12,8 +12,8 @@
 
 #include <bit>
 
-#include "core/light_object.h"
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
+#include "core/object/light_object.h"
 #include "engines/features/crossing_finder.h"
 #include "engines/features/even_resampling.h"
 #include "engines/features/feature_ranges.h"

@@ -1,7 +1,7 @@
 // What happens between receiving strokes and writing vectors: the ink is resampled, measured and distributed over the
 // runs and grid cells.
 
-#include "core/fixed_maths.h"
+#include "core/maths/fixed_maths.h"
 #include "engines/features/feature_classifier.h"
 #include "engines/features/point_statistics.h"
 #include "engines/features/q10.h"

@@ -2,8 +2,8 @@
 // the resampled ink, and warps it onto the templates of a label: the nearer the best one, the more likely the label.
 #pragma once
 
-#include "core/class_kit.h"
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
+#include "core/object/class_kit.h"
 
 namespace tavorine {
 
@@ -16,7 +16,7 @@ struct KeyedEntry {
 };
 
 struct FeatureStage {
-  static constexpr u32 interfaceId = 547;
+  static constexpr u32 interfaceId = TypeId::FeatureStage;
   /// `computed` becomes 0 when the stage declines the ink and keeps the features it had.
   i32 (*computeFeatures)(Context&, Object*, const PointSequenceList* ink, u8* computed);
   u16 (*featureCount)(Context&, Object*);

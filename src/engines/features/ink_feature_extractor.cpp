@@ -1,6 +1,6 @@
 #include "engines/features/ink_feature_extractor.h"
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 
 namespace tavorine {
 

@@ -1,6 +1,6 @@
 #include "engines/features/ink_path.h"
 
-#include "core/fixed_maths.h"
+#include "core/maths/fixed_maths.h"
 
 namespace tavorine {
 namespace {

@@ -2,7 +2,7 @@
 // order and also through the gaps between them, where the pen was up.
 #pragma once
 
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 

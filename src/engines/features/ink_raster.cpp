@@ -28,7 +28,7 @@ bool InkRaster::init(Context& ctx, i32 zoneCount, i32 zoneSize, bool diagonals) 
 bool InkRaster::drawDot(Context& ctx, i32 x, i32 y) {
   if (!pixels_.reserve(ctx, u64(pixels_.count()) + 9)) return false;
   const i32 left = std::clamp(x - 1, 0, side_ - 3), top = std::clamp(y - 1, 0, side_ - 3);
-  for (i32 i = 0; i < 9; i++) set(ctx, left + i % 3, top + i / 3);
+  for (i32 i = 0; i < 9; i++) set(left + i % 3, top + i / 3);
   return true;
 }
 
@@ -42,22 +42,22 @@ bool InkRaster::drawLine(Context& ctx, i32 x0, i32 y0, i32 x1, i32 y1) {
   const bool steep = height > width;
   const i32 major = steep ? height : width, minor = steep ? width : height;
   i32 error = 2 * minor - major;
-  set(ctx, x0, y0);
+  set(x0, y0);
   for (i32 i = 0; i < major; i++) {
     const bool diagonal = error >= 0;
     if (!steep || diagonal) x0++;
     if (steep || diagonal) y0 += down;
     error += 2 * (diagonal ? minor - major : minor);
-    set(ctx, x0, y0);
+    set(x0, y0);
   }
   return true;
 }
 
-void InkRaster::set(Context& ctx, i32 x, i32 y) {
+void InkRaster::set(i32 x, i32 y) {
   u8* const cell = cellAt(x, y);
   if (*cell) return;
   *cell = 1;
-  pixels_.append(ctx, {i16(x), i16(y)});
+  pixels_.appendReserved({i16(x), i16(y)});
 }
 
 void InkRaster::clear() {
@@ -83,7 +83,7 @@ void InkRaster::scanAxes() {
   const i32 last = side_ - 1;
   for (const auto [x, y] : pixels_) {
     const u8* const cell = cellAt(x, y);
-    rowRuns[y] += !cell[1];
+    if (!cell[1]) rowRuns[y]++;
     columnRuns[x] += !cell[-rowLength()];
     lower(left[y], x);
     lower(top[x], y);

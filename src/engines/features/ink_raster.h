@@ -3,7 +3,7 @@
 // features. Only pixels that are set are ever visited.
 #pragma once
 
-#include "core/ink_sequences.h"
+#include "core/ink/ink_sequences.h"
 
 namespace tavorine {
 
@@ -33,7 +33,7 @@ class InkRaster {
   u8* cellAt(i32 x, i32 y) { return grid_.data() + (x + 1) + (y + 1) * rowLength(); }
   u16* axis(AxisLine line) { return lines_.data() + line * side_; }
   u16* diagonal(DiagonalLine line) { return lines_.data() + AxisLineCount * side_ + line * (2 * side_ - 1); }
-  void set(Context&, i32 x, i32 y);
+  void set(i32 x, i32 y);
   void startLines();
   void scanAxes();
   void scanDiagonals();

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "core/box.h"
+#include "core/ink/box.h"
 #include "engines/features/point_traits.h"
 #include "engines/features/q10.h"
 

@@ -1,7 +1,7 @@
 // Ratios in Q10, where 1024 is 1.0.
 #pragma once
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 
 namespace tavorine {
 

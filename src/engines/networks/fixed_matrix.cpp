@@ -37,7 +37,7 @@ void FixedMatrix::scaleRow(u32 unit, ValueOf valueOf, u32 fractionBits) {
   f32 largest = 0;
   for (u32 i = 0; i < columns_; i++) largest = std::max(largest, std::abs(valueOf(i)));
   const i32 limit = std::min((1 << fractionBits) / 4, 255);
-  const i32 scale = std::clamp(truncateTo<i32>(largest / 127.0 + 0.5), 1, limit);
+  const i32 scale = std::clamp(truncateTo<i32>(f64(largest) / 127.0 + 0.5), 1, limit);
   scales_[unit] = u8(scale);
   i8* row = bytesOf(unit);
   for (u32 i = 0; i < columns_; i++) row[i] = roundTo<i8>(valueOf(i) / f32(scale));

@@ -2,7 +2,7 @@
 // each row. Behind each row zeros fill it up to whole steps of the kernels.
 #pragma once
 
-#include "core/stored_form.h"
+#include "core/object/stored_form.h"
 #include "engines/networks/block_layout.h"
 #include "engines/networks/float_matrix.h"
 #include "engines/networks/matrix_kernels.h"

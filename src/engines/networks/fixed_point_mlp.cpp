@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/fixed_maths.h"
+#include "core/maths/fixed_maths.h"
 
 namespace tavorine {
 

@@ -26,7 +26,7 @@ struct FixedWeights : LayerWeights<FixedMatrix> {
 
 class FixedPointMlp final : public NeuralNetwork {
  public:
-  static constexpr u32 typeId = 530;
+  static constexpr u32 typeId = TypeId::FixedPointMlp;
   using Arguments = void(const NetworkShape&, i16* inputs, const FixedWeights&);
 
   /// The weights must outlive the network, and so must the inputs, which have the padded length; null: its own.

@@ -43,7 +43,7 @@ struct FloatMatrix {
   bool storedForm(Form& form, u32 rowCount) {
     f32 part[64];
     for (u32 unit = 1; unit < rowCount; unit++) {
-      for (u32 first = 0; first < columns; first += std::size(part)) {
+      for (u32 first = 0; first < columns; first += u32(std::size(part))) {
         const u32 count = std::min(columns - first, u32(std::size(part)));
         if constexpr (!Form::reading) {
           for (u32 i = 0; i < count; i++) part[i] = weight(unit, first + i);

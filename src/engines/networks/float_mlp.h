@@ -2,7 +2,7 @@
 // them in and hand the network to a blob.
 #pragma once
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 #include "engines/networks/float_matrix.h"
 #include "engines/networks/neural_network.h"
 #include "engines/networks/output_layer.h"
@@ -19,7 +19,7 @@ inline void arrangeMatrices(BlockLayout& layout, const NetworkShape& shape, Floa
 
 class FloatMlp final : public NeuralNetwork {
  public:
-  static constexpr u32 typeId = 531;
+  static constexpr u32 typeId = TypeId::FloatMlp;
   using Arguments = void(const NetworkShape&, f32* inputs, const FloatWeights&);
 
   /// What is null the network makes itself; what is given must outlive it.
@@ -43,8 +43,10 @@ class FloatMlp final : public NeuralNetwork {
   void* inputBuffer(Context&) { return inputs_; }
   void* hiddenBuffer(Context&) { return hidden_; }
 
-  i32 getOutputInt(Context&, u32 output, f32 factor) const { return truncateTo<i32>(factor * outputs_[output] + 0.5); }
-  i32 getOutputQ15(Context&, u32 output) const { return truncateTo<i32>(outputs_[output] * f32(OneQ15) + 0.5); }
+  i32 getOutputInt(Context&, u32 output, f32 factor) const {
+    return truncateTo<i32>(f64(factor * outputs_[output]) + 0.5);
+  }
+  i32 getOutputQ15(Context&, u32 output) const { return truncateTo<i32>(f64(outputs_[output] * f32(OneQ15)) + 0.5); }
   f32 getOutputF32(Context&, u32 output) const { return outputs_[output]; }
   bool isOutputZero(Context&, u32 output) const { return outputs_[output] == 0; }
   f32 getOutputLogProb(Context&, u32) const { return 0; }

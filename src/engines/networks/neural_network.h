@@ -3,14 +3,14 @@
 // as they are.
 #pragma once
 
-#include "core/class_kit.h"
+#include "core/object/class_kit.h"
 #include "engines/networks/network_shape.h"
 
 namespace tavorine {
 
 class NeuralNetwork : public Object {
  public:
-  static constexpr u32 typeId = 529;
+  static constexpr u32 typeId = TypeId::NeuralNetwork;
 
   struct Methods {
     ObjectMethods object;

@@ -7,7 +7,7 @@ namespace tavorine {
 
 class PackedWeightBlob final : public WeightBlobOf<PackedWeightBlob, FloatWeights> {
  public:
-  static constexpr u32 typeId = 534;
+  static constexpr u32 typeId = TypeId::PackedWeightBlob;
   static constexpr u16 blockTag = 0xFEA3;
   static constexpr u32 formatVersion = 257;
 

@@ -2,8 +2,8 @@
 // block's tag tells the kind.
 #pragma once
 
-#include "core/class_kit.h"
-#include "core/stored_form.h"
+#include "core/object/class_kit.h"
+#include "core/object/stored_form.h"
 #include "engines/networks/float_mlp.h"
 #include "engines/networks/neural_network.h"
 
@@ -11,7 +11,7 @@ namespace tavorine {
 
 class WeightBlob : public Object {
  public:
-  static constexpr u32 typeId = 532;
+  static constexpr u32 typeId = TypeId::WeightBlob;
 
   struct Methods {
     ObjectMethods object;

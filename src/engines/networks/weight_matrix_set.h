@@ -8,7 +8,7 @@ namespace tavorine {
 
 class WeightMatrixSet final : public WeightBlobOf<WeightMatrixSet, FixedWeights> {
  public:
-  static constexpr u32 typeId = 533;
+  static constexpr u32 typeId = TypeId::WeightMatrixSet;
   static constexpr u16 blockTag = 0xFEA0;
   static constexpr u32 formatVersion = 262;
 

@@ -1,6 +1,6 @@
 // Each new state stands for the set of old states in which the automaton can be after the same labels.
-#include "core/number_table.h"
 #include "linguistic/automata/mutable_automaton.h"
+#include "linguistic/number_table.h"
 
 namespace tavorine {
 

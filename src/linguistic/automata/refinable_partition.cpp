@@ -12,7 +12,7 @@ void RefinablePartition::split() {
     const Set part = markedMove ? Set{set.first, middle, 0} : Set{middle, set.end, 0};
     (markedMove ? set.first : set.end) = middle;
     for (u32 i = part.first; i < part.end; i++) setOf_[members_[i]] = sets_.count();
-    sets_.append(*ctx_, part);
+    sets_.appendReserved(part);
   }
 }
 

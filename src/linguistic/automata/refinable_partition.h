@@ -22,7 +22,7 @@ class RefinablePartition {
     std::sort(members_.begin(), members_.end(),
               [&](u32 a, u32 b) { return std::pair(keyOf(a), a) < std::pair(keyOf(b), b); });
     for (u32 i = 0; i < count; i++) {
-      if (i == 0 || keyOf(members_[i]) != keyOf(members_[i - 1])) sets_.append(ctx, {i, i, 0});
+      if (i == 0 || keyOf(members_[i]) != keyOf(members_[i - 1])) sets_.appendReserved({i, i, 0});
       sets_.last().end = i + 1;
       places_[members_[i]] = i;
       setOf_[members_[i]] = sets_.count() - 1;
@@ -43,7 +43,7 @@ class RefinablePartition {
     std::swap(members_[place], members_[front]);
     places_[members_[place]] = place;
     places_[member] = front;
-    if (set.marked++ == 0) touched_.append(*ctx_, setOf_[member]);
+    if (set.marked++ == 0) touched_.appendReserved(setOf_[member]);
   }
 
   /// New sets are numbered from `count` on.

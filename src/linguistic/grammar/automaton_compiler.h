@@ -4,7 +4,7 @@
 
 #include <optional>
 
-#include "linguistic/automata/automaton_task_572.h"
+#include "linguistic/automata/compiled_grammar.h"
 #include "linguistic/grammar/regex_parser.h"
 
 namespace tavorine {

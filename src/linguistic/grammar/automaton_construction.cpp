@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "core/unicode/utf8.h"
 
 namespace tavorine {

@@ -2,7 +2,7 @@
 // count differently for each kind of classifier.
 #pragma once
 
-#include "core/numbers.h"
+#include "core/maths/numbers.h"
 #include "families/labels.h"
 
 namespace tavorine {

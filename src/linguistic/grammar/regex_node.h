@@ -5,8 +5,8 @@
 // An operation that fails leaves trees that can only be thrown away.
 #pragma once
 
-#include "core/counted.h"
 #include "linguistic/automata/mutable_automaton.h"
+#include "linguistic/counted.h"
 #include "linguistic/word_trie.h"
 
 namespace tavorine {

@@ -2,15 +2,15 @@
 
 #include <algorithm>
 
-#include "core/numbers.h"
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
+#include "core/maths/numbers.h"
 #include "linguistic/grammar/regex_pattern.h"
 #include "linguistic/grammar/resource_automaton.h"
 
 namespace tavorine {
 
 i8 levelOfWeight(f32 weight) {
-  return i8(-std::clamp(roundTo<i32>(127.0 * weight), -127, 127));
+  return i8(-std::clamp(roundTo<i32>(127.0 * f64(weight)), -127, 127));
 }
 
 bool RegexParser::init(Context& ctx) {

@@ -28,19 +28,20 @@ RegexParser* RegexResource::openParser(Context& ctx) {
   return parser ? parser : ctx.fail(ErrorNotReady, this);
 }
 
-bool RegexResource::regexDefineNamed(Context& ctx, const TextRef& name, const TextRef& pattern, f32 weight) {
+bool RegexResource::regexDefineNamed(Context& ctx, const TextRef& defined, const TextRef& pattern, f32 share) {
   RegexParser* parser = openParser(ctx);
-  return parser && parser->defineNamed(ctx, name, pattern, weight);
+  return parser && parser->defineNamed(ctx, defined, pattern, share);
 }
 
-bool RegexResource::regexDefineMain(Context& ctx, const TextRef& pattern, f32 weight) {
+bool RegexResource::regexDefineMain(Context& ctx, const TextRef& pattern, f32 share) {
   RegexParser* parser = openParser(ctx);
-  return parser && parser->defineMain(ctx, pattern, weight);
+  return parser && parser->defineMain(ctx, pattern, share);
 }
 
-bool RegexResource::regexDefineFromResource(Context& ctx, const TextRef& name, LabeledResource* resource, f32 weight) {
+bool RegexResource::regexDefineFromResource(Context& ctx, const TextRef& defined, LabeledResource* resource,
+                                            f32 share) {
   RegexParser* parser = openParser(ctx);
-  return parser && parser->defineFromResource(ctx, name, *resource, weight);
+  return parser && parser->defineFromResource(ctx, defined, *resource, share);
 }
 
 bool RegexResource::compileRegex(Context& ctx, Progress callback, void* user) {
@@ -74,14 +75,14 @@ bool RegexResource::setSkipMinimize(Context& ctx, const u8* value) {
 // ---- as a graph ----
 
 CostTable* RegexResource::createCostTable(Context& ctx, ClassifierKind kind) {
-  return makeCostTable<LevelCosts>(ctx, kind,
-                                   [&](LevelCosts& costs) { return costs.fill(kind, f64(weight) * automatonWeight_); });
+  return makeCostTable<LevelCosts>(
+      ctx, kind, [&](LevelCosts& costs) { return costs.fill(kind, f64(weight) * f64(automatonWeight_)); });
 }
 
-bool RegexResource::costTableFlag(Context&, const CostTable* table) const {
-  if (!table || !automaton_) return false;
+bool RegexResource::costTableFlag(Context&, const CostTable* costs) const {
+  if (!costs || !automaton_) return false;
   for (u32 i = 1; i < automaton_->nodeCount(); i++) {
-    if (levelCosts(table)[automaton_->node(i).level] < 0) return true;
+    if (levelCosts(costs)[automaton_->node(i).level] < 0) return true;
   }
   return false;
 }
@@ -101,8 +102,8 @@ i32 RegexResource::expandState(Context&, ResourceExpansion* expansion) const {
   *expansion->consecutive = 0;
   std::ranges::copy(arcs, expansion->targets);
   for (size_t i = 0; i < arcs.size(); i++) {
-    const CostTable* table = expansion->costTable;
-    expansion->costs[i] = table ? levelCosts(table)[automaton_->node(arcs[i]).level] : 0;
+    const CostTable* costs = expansion->costTable;
+    expansion->costs[i] = costs ? levelCosts(costs)[automaton_->node(arcs[i]).level] : 0;
   }
   if (expansion->labels) {
     for (size_t i = 0; i < arcs.size(); i++) expansion->labels[i] = automaton_->node(arcs[i]).label;

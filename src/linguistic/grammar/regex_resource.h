@@ -9,10 +9,8 @@ namespace tavorine {
 
 class RegexResource final : public LinguisticResource {
  public:
-  static constexpr u32 typeId = 314;
+  static constexpr u32 typeId = TypeId::Grammar;
   static constexpr u32 formatVersion = 514;
-  static constexpr u32 AutomatonWeightProperty = 0x0138ffff, SkipDeterminizeProperty = 0x0138fffe,
-                       SkipMinimizeProperty = 0x0138fffd;
   using Self = RegexResource;
 
   // ---- filling ----

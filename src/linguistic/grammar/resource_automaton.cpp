@@ -1,6 +1,6 @@
 #include "linguistic/grammar/resource_automaton.h"
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "linguistic/grammar/level_costs.h"
 
 namespace tavorine {

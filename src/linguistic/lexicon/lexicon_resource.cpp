@@ -103,24 +103,24 @@ CostTable* LexiconResource::createCostTable(Context& ctx, ClassifierKind kind) {
                                   [&](WordCosts& costs) { return costModel_.fillCosts(kind, weight, values, costs); });
 }
 
-Cost LexiconResource::attributeACost(Context&, const CostTable* table, u32 state) const {
-  return table ? wordCosts(table).levels[WordCostModel::Word][graph_.wordValues(state).level] : 0;
+Cost LexiconResource::attributeACost(Context&, const CostTable* costs, u32 state) const {
+  return costs ? wordCosts(costs).levels[WordCostModel::Word][graph_.wordValues(state).level] : 0;
 }
 
-Cost LexiconResource::wordCost(Context&, const CostTable* table, u32 state) const {
-  return table ? costModel_.wordCost(wordCosts(table), graph_.wordValues(state)) : 0;
+Cost LexiconResource::wordCost(Context&, const CostTable* costs, u32 state) const {
+  return costs ? costModel_.wordCost(wordCosts(costs), graph_.wordValues(state)) : 0;
 }
 
-Cost LexiconResource::wordCostAfterClass(Context&, const CostTable* table, u8 previous, u32 state) const {
-  return table ? costModel_.wordCostAfterClass(wordCosts(table), previous, graph_.wordValues(state)) : 0;
+Cost LexiconResource::wordCostAfterClass(Context&, const CostTable* costs, u8 previous, u32 state) const {
+  return costs ? costModel_.wordCostAfterClass(wordCosts(costs), previous, graph_.wordValues(state)) : 0;
 }
 
-Cost LexiconResource::classPairCost(Context&, const CostTable* table, u8 a, u8 b, u32) const {
-  return table ? costModel_.classPairCost(wordCosts(table), a, b) : 0;
+Cost LexiconResource::classPairCost(Context&, const CostTable* costs, u8 a, u8 b, u32) const {
+  return costs ? costModel_.classPairCost(wordCosts(costs), a, b) : 0;
 }
 
-Cost LexiconResource::wordCostAfterClasses(Context&, const CostTable* table, u8 a, u8 b, u32 state) const {
-  return table ? costModel_.wordCostAfterClasses(wordCosts(table), a, b, graph_.wordValues(state)) : 0;
+Cost LexiconResource::wordCostAfterClasses(Context&, const CostTable* costs, u8 a, u8 b, u32 state) const {
+  return costs ? costModel_.wordCostAfterClasses(wordCosts(costs), a, b, graph_.wordValues(state)) : 0;
 }
 
 // ---- stored form ----

@@ -14,9 +14,8 @@ class LexiconWordIterator;
 
 class LexiconResource final : public LinguisticResource {
  public:
-  static constexpr u32 typeId = 315;
+  static constexpr u32 typeId = TypeId::Lexicon;
   static constexpr u32 formatVersion = 519;
-  static constexpr u32 WordCountProperty = 0x013b0000, LongestWordProperty = 0x013b0001;
   static constexpr u32 LexiconKind = 0xEADF;
   using Self = LexiconResource;
 
@@ -42,7 +41,7 @@ class LexiconResource final : public LinguisticResource {
 
   u32 stateCount(Context&, u32) const { return graph_.nodeCount(); }
   CostTable* createCostTable(Context&, ClassifierKind);
-  bool costTableFlag(Context&, const CostTable* table) const { return table != nullptr; }
+  bool costTableFlag(Context&, const CostTable* costs) const { return costs != nullptr; }
   bool hasWordAttributeA(Context&) const { return graph_.layout().hasLevels; }
   bool hasWordAttributeB(Context&) const { return graph_.layout().hasClasses; }
   bool hasClassTrigrams(Context&) const { return costModel_.detail() == WordCostModel::Trigrams; }

@@ -1,6 +1,6 @@
 #include "linguistic/lexicon/lexicon_word_iterator.h"
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "tavorine/api.h"
 
 namespace tavorine {

@@ -8,7 +8,7 @@ namespace tavorine {
 
 class LexiconWordIterator final : public HostIterator {
  public:
-  static constexpr u32 typeId = 320;
+  static constexpr u32 typeId = TypeId::LexiconWordIterator;
   using Arguments = void(LexiconResource*);
 
   struct Methods {

@@ -5,7 +5,7 @@
 // was filled or loaded is checked once, as a whole; after that its numbers can be trusted.
 #pragma once
 
-#include "core/stored_form.h"
+#include "core/object/stored_form.h"
 
 namespace tavorine {
 

@@ -8,7 +8,7 @@ namespace tavorine {
 
 WordCostModel::Line WordCostModel::lineOf(Group group, u32 kind, f32 weight) const {
   const f32* line = weights_[group][kind];
-  return {f64(weight) * line[0], f64(weight) * line[1]};
+  return {f64(weight) * f64(line[0]), f64(weight) * f64(line[1])};
 }
 
 bool WordCostModel::fillCosts(ClassifierKind kind, f32 weight, const PackedGraph::Layout& values,
@@ -26,7 +26,7 @@ bool WordCostModel::fillCosts(ClassifierKind kind, f32 weight, const PackedGraph
     const f64 steps = levels.stepCount(group);
     for (u32 i = 0; i < std::min<u32>(levels.count, 256); i++) {
       const f64 t = steps > 0 ? (f64(i) - zeroLevels) / steps : 0;
-      const f64 value = i < zeroLevels ? zeroValue_ : (1 - t) * levels.low + t * levels.high;
+      const f64 value = i < zeroLevels ? f64(zeroValue_) : (1 - t) * f64(levels.low) + t * f64(levels.high);
       costs.levels[group][i] = weight > 0 ? toCost(line.offset + line.slope * value) : CostImpossible;
     }
   }
@@ -40,11 +40,11 @@ bool WordCostModel::quantize(Group group, ClassifierKind kind, f32 weight, Cost 
   const Line line = weight > 0 ? lineOf(group, place, weight) : Line{CostUnit, CostUnit};
   const f64 value = (-line.offset - f64(cost) / CostUnit) / line.slope;
   out = {cost, f32(value), 0, f32(line.offset), f32(line.slope), levels.high, levels.low};
-  if (value < levels.low) {
-    out.value = f32(line.offset + line.slope * zeroValue_);
+  if (value < f64(levels.low)) {
+    out.value = f32(line.offset + line.slope * f64(zeroValue_));
   } else {
-    const f64 width = f64(levels.high) - levels.low;
-    const f64 step = width != 0 ? levels.stepCount(group) * (value - levels.low) / width : 0;
+    const f64 width = f64(levels.high) - f64(levels.low);
+    const f64 step = width != 0 ? levels.stepCount(group) * (value - f64(levels.low)) / width : 0;
     out.level = roundTo<u16>(step + (group == Word ? 1 : 0));
   }
   return true;

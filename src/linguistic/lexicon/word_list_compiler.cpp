@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 
 namespace tavorine {
 
@@ -39,7 +39,7 @@ bool WordListCompiler::init(Context& ctx, const HostAlphabet& alphabet, const Pa
     const u32 end = graph.firstChild(parent + 1);
     for (u32 i = graph.firstChild(parent); i < end; i++) {
       const PackedGraph::Node child = graph.node(i);
-      nodeInTrie[i] = trie_.childOf(ctx, nodeInTrie[parent], child.label);
+      nodeInTrie[i] = trie_.childOf(nodeInTrie[parent], child.label);
       trie_[nodeInTrie[i]].isWord |= child.isFinal;
     }
   }

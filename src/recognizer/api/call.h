@@ -7,8 +7,8 @@
 //   }
 #pragma once
 
-#include "core/class_kit.h"
 #include "core/host_entry.h"
+#include "core/object/class_kit.h"
 #include "tavorine/api.h"
 
 namespace tavorine {

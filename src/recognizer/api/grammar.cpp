@@ -1,5 +1,5 @@
 // How a host's user fills a grammar with expressions.
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "linguistic/grammar/regex_resource.h"
 #include "recognizer/api/call.h"
 #include "recognizer/api/public_tables.h"

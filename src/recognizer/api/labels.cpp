@@ -1,6 +1,6 @@
 // What a host's user can do about labels: list those of a resource, and edit a filter that allows or forbids texts.
-#include "core/label_list.h"
-#include "core/text_services.h"
+#include "core/labels/label_list.h"
+#include "core/labels/text_services.h"
 #include "recognizer/api/call.h"
 #include "recognizer/api/public_tables.h"
 #include "resources/label_filter_resource.h"

@@ -1,5 +1,5 @@
 // How a host's user fills a lexicon with words and lists them.
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "linguistic/lexicon/lexicon_word_iterator.h"
 #include "recognizer/api/call.h"
 #include "recognizer/api/public_tables.h"

@@ -3,7 +3,7 @@
 #include "families/result_provider.h"
 #include "recognizer/api/call.h"
 #include "recognizer/api/public_tables.h"
-#include "results/label_result_iterator.h"
+#include "results/iterators/label_result_iterator.h"
 
 namespace tavorine {
 

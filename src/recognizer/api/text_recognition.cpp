@@ -1,8 +1,8 @@
 // How a host's user asks whether a typed text can be read.
-#include "core/text_services.h"
+#include "core/labels/text_services.h"
 #include "recognizer/api/call.h"
 #include "recognizer/api/public_tables.h"
-#include "recognizer/recognizer_host.h"
+#include "recognizer/text_recognizer.h"
 
 namespace tavorine {
 

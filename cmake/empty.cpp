@@ -1,0 +1,1 @@
+// Lets a folder that has only headers be a library like the others.
