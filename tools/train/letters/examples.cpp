@@ -1,10 +1,10 @@
-#include "train/examples.h"
+#include "train/letters/examples.h"
 
 #include <algorithm>
 #include <thread>
 
 #include "train/distortion.h"
-#include "train/model_file.h"
+#include "train/letters/model_file.h"
 
 namespace tavorine::train {
 

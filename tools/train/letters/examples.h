@@ -5,7 +5,7 @@
 #include <memory>
 
 #include "train/ensemble.h"
-#include "train/feature_reader.h"
+#include "train/letters/feature_reader.h"
 
 namespace tavorine::train {
 

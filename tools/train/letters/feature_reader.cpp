@@ -1,6 +1,6 @@
-#include "train/feature_reader.h"
+#include "train/letters/feature_reader.h"
 
-#include "train/model_file.h"
+#include "train/letters/model_file.h"
 
 namespace tavorine::train {
 

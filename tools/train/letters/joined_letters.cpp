@@ -1,4 +1,4 @@
-#include "train/joined_letters.h"
+#include "train/letters/joined_letters.h"
 
 #include <algorithm>
 #include <cmath>

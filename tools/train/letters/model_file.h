@@ -3,7 +3,7 @@
 
 #include <filesystem>
 
-#include "classifiers/segment_features.h"
+#include "classifiers/common/segment_features.h"
 #include "resources/alphabetic_ink_resource.h"
 #include "train/ensemble.h"
 

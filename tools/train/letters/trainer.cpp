@@ -1,47 +1,18 @@
-// Trains the model that the component is shipped with. It takes a few minutes, and the same ink gives the same model.
-//
-//   train_model <folder with labelled ink> <model to write> [<folder for held-out ink>]
-//
-// With a third argument three tenths of the writers are kept out of the training and their ink is written to that
-// folder, to judge the model by with `evaluate`.
+// Trains the model of the alphabetic ink classifier, in a few minutes.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <fstream>
-#include <stdexcept>
 
-#include "train/model_file.h"
-#include "train/training_set.h"
+#include "train/letters/model_file.h"
+#include "train/letters/training_set.h"
+#include "train/trainers.h"
 
-using namespace tavorine;
-using namespace tavorine::train;
+namespace tavorine::train {
 
 namespace {
 
 constexpr u32 JoinedPairCount = 100;
 constexpr f32 Distortion = 1;
-
-/// Reads a file of labelled ink without the writers that are held out.
-std::vector<LabelledInk> readInk(const std::filesystem::path& folder, const char* name, const char* heldOutFolder) {
-  std::vector<LabelledInk> inks = readLabelledInk(folder / name);
-  if (inks.empty()) throw std::runtime_error(std::string(name) + " is empty");
-  if (!heldOutFolder) return inks;
-  const auto isHeldOut = [](std::string_view writer) {
-    u32 hash = 2166136261;
-    for (const char c : writer) hash = (hash ^ u8(c)) * 16777619;
-    return (hash ^ hash >> 15) % 10 < 3;
-  };
-  std::filesystem::create_directories(heldOutFolder);
-  std::ifstream from(folder / name);
-  std::ofstream to(std::filesystem::path(heldOutFolder) / name);
-  std::string line;
-  for (const LabelledInk& ink : inks) {
-    std::getline(from, line);
-    if (isHeldOut(ink.writer)) to << line << '\n';
-  }
-  std::erase_if(inks, [&](const LabelledInk& ink) { return isHeldOut(ink.writer); });
-  return inks;
-}
 
 void report(u32 epoch, f64 loss) {
   std::printf("  round %u, loss %.4f\n", epoch + 1, loss);
@@ -131,21 +102,13 @@ class Trainer {
 
 }  // namespace
 
-int main(int argc, char** argv) try {
-  if (argc != 3 && argc != 4) {
-    std::fprintf(stderr,
-                 "usage: train_model <folder with labelled ink> <model to write> [<folder for held-out ink>]\n");
-    return 2;
-  }
-  const std::filesystem::path folder = argv[1];
-  const char* const heldOutFolder = argc == 4 ? argv[3] : nullptr;
-  std::vector<LabelledInk> words = readInk(folder, "words-train.txt", heldOutFolder);
-  for (LabelledInk& line : readInk(folder, "lines-train.txt", heldOutFolder)) {
+void trainLetters(const TrainingInk& ink, const std::filesystem::path& out) {
+  std::vector<LabelledInk> words = ink.read("words-train.txt");
+  for (LabelledInk& line : ink.read("lines-train.txt")) {
     std::erase(line.label, ' ');
     words.push_back(std::move(line));
   }
-  Trainer(readInk(folder, "characters-train.txt", heldOutFolder), std::move(words)).run(argv[2]);
-} catch (const std::exception& failure) {
-  std::fprintf(stderr, "%s\n", failure.what());
-  return 1;
+  Trainer(ink.read("characters-train.txt"), std::move(words)).run(out);
 }
+
+}  // namespace tavorine::train

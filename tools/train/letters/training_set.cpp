@@ -1,9 +1,9 @@
-#include "train/training_set.h"
+#include "train/letters/training_set.h"
 
 #include <algorithm>
 #include <map>
 
-#include "train/joined_letters.h"
+#include "train/letters/joined_letters.h"
 
 namespace tavorine::train {
 

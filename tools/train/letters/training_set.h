@@ -2,7 +2,7 @@
 // strokes belong to the same one.
 #pragma once
 
-#include "train/word_alignment.h"
+#include "train/letters/word_alignment.h"
 
 namespace tavorine::train {
 

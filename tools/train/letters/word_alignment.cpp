@@ -1,4 +1,4 @@
-#include "train/word_alignment.h"
+#include "train/letters/word_alignment.h"
 
 #include <algorithm>
 

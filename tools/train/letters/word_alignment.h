@@ -2,7 +2,7 @@
 // from ink that is no letter at all.
 #pragma once
 
-#include "train/examples.h"
+#include "train/letters/examples.h"
 
 namespace tavorine::train {
 
