@@ -1,5 +1,6 @@
 // How an engine's user reads the result of a run: through the component's public tables, like any other user.
 #include "host/engine.h"
+#include "host/words.h"
 #include "tavorine/api.h"
 
 namespace tavorine::host {
@@ -23,30 +24,62 @@ std::optional<std::string> textAt(Engine& engine, const ScoredIteratorApi& itera
   return std::nullopt;
 }
 
+/// All that an iterator over alternatives still has; none when one cannot be read.
+std::vector<Candidate> alternativesOf(Engine& engine, const Object& iterator) {
+  const auto& iterators = *engine.publicTable<ScoredIteratorApi>();
+  const u32 user = engine.handle();
+  std::vector<Candidate> candidates;
+  while (iterator && iterators.scoredIteratorIsAtEnd(user, iterator.handle()) == 0) {
+    std::optional<std::string> text = textAt(engine, iterators, iterator.handle());
+    if (!text) return {};
+    candidates.push_back({std::move(*text), iterators.scoredIteratorGetScore(user, iterator.handle()),
+                          iterators.scoredIteratorGetSecondScore(user, iterator.handle())});
+    iterators.scoredIteratorNext(user, iterator.handle());
+  }
+  return candidates;
+}
+
+/// An iterator over the readings of the last run. It keeps the result alive.
+Object openTexts(Engine& engine, Object& recognizer, u32 kind) {
+  const auto* providers = engine.publicTable<ResultProviderApi>();
+  const auto* results = engine.publicTable<ResultApi>();
+  if (!providers || !results) {
+    engine.context().fail(ErrorNotReady);
+    return {};
+  }
+  const u32 user = engine.handle();
+  const Object result(user, kind == 0 ? providers->getRecognitionResult(user, recognizer.handle())
+                                      : providers->getRecognitionResultOfKind(user, recognizer.handle(), kind));
+  return {user, result ? results->resultOpenIterator(user, result.handle()) : 0};
+}
+
 }  // namespace
 
 std::vector<Candidate> Engine::candidates(Object& recognizer, u32 kind) {
-  const auto* providers = publicTable<ResultProviderApi>();
-  const auto* results = publicTable<ResultApi>();
-  const auto* iterators = publicTable<ScoredIteratorApi>();
-  if (!providers || !results || !iterators) {
-    context().fail(ErrorNotReady);
-    return {};
-  }
-  const Object result(handle(), kind == 0 ? providers->getRecognitionResult(handle(), recognizer.handle())
-                                          : providers->getRecognitionResultOfKind(handle(), recognizer.handle(), kind));
-  const Object texts(handle(), result ? results->resultOpenIterator(handle(), result.handle()) : 0);
+  const Object texts = openTexts(*this, recognizer, kind);
+  return texts ? alternativesOf(*this, texts) : std::vector<Candidate>();
+}
 
-  std::vector<Candidate> candidates;
-  if (!texts) return candidates;
-  while (iterators->scoredIteratorIsAtEnd(handle(), texts.handle()) == 0) {
-    std::optional<std::string> text = textAt(*this, *iterators, texts.handle());
-    if (!text) return {};
-    candidates.push_back({std::move(*text), iterators->scoredIteratorGetScore(handle(), texts.handle()),
-                          iterators->scoredIteratorGetSecondScore(handle(), texts.handle())});
-    iterators->scoredIteratorNext(handle(), texts.handle());
+std::vector<Word> wordsOfBestReading(Engine& engine, Object& recognizer) {
+  const Object texts = openTexts(engine, recognizer, 0);
+  if (!texts) return {};
+  const auto& parts = *engine.publicTable<LabelIteratorApi>();
+  const u32 user = engine.handle();
+  const Object places(user, engine.publicTable<ScoredIteratorApi>()->scoredIteratorOpenChild(user, texts.handle()));
+  std::vector<Word> words;
+  for (; places && parts.labelIteratorIsAtEnd(user, places.handle()) == 0; parts.labelIteratorNext(user, places.handle())) {
+    Word& word = words.emplace_back();
+    word.alternatives = alternativesOf(engine, {user, parts.labelIteratorOpenCandidates(user, places.handle())});
+    if (word.alternatives.empty()) return {};
+    const size_t rank = size_t(parts.labelIteratorGetCount(user, places.handle()));
+    word.text = word.alternatives[rank < word.alternatives.size() ? rank : 0].text;
+    CallerItemBuffer buffer = {};
+    if (!parts.labelIteratorGetItems(user, places.handle(), &buffer)) return {};
+    word.input.resize(buffer.count);
+    buffer.items = word.input.data();
+    if (!parts.labelIteratorGetItems(user, places.handle(), &buffer)) return {};
   }
-  return candidates;
+  return words;
 }
 
 }  // namespace tavorine::host

@@ -2,15 +2,74 @@
 // `describe`; the others refuse to be created.
 #include "type_table.h"
 
+#include "candidate_models/ink/model.h"
+#include "candidate_models/lam_alef_candidates.h"
+#include "candidate_models/terminal_label_candidates.h"
 #include "classifiers/alphabetic_ink/classifier.h"
+#include "classifiers/alphabetic_mixed/classifier.h"
+#include "classifiers/ideographic_ink/classifier.h"
+#include "classifiers/ideographic_mixed/classifier.h"
+#include "classifiers/segment/classifier.h"
 #include "classifiers/typed_text_classifier.h"
 #include "core/object/class_kit.h"
 #include "core/task_runner.h"
-#include "decoders/plain/decoder.h"
+#include "hypothesis_models/regrouping_model.h"
+#include "hypothesis_models/stroke_geometry_model.h"
+#include "hypothesis_models/views/lam_alef_model_view.h"
+#include "hypothesis_models/views/special_label_model_view.h"
+#include "hypothesis_models/whole_stroke_model.h"
+#include "lattice/lam_alef_lattice_view.h"
+#include "lattice/lattice_range_view.h"
+#include "lattice/position_lattice.h"
+#include "recognizer/front/tuning_table.h"
+#include "recognizer/front/front.h"
+#include "classifiers/composite/composite.h"
+#include "resources/model_bundle.h"
+#include "recognizer/full_recognizer.h"
+#include "decoders/two_pass_decoder.h"
 #include "engines/features/quick_feature_stage.h"
 #include "engines/features/thorough_feature_stage.h"
+#include "engines/images/image_ink_tracer.h"
+#include "engines/images/ink_rasterizer.h"
+#include "engines/images/raster_feature_stage.h"
+#include "engines/matching/ink_box_quantizer.h"
+#include "engines/matching/stroke_resampler.h"
 #include "engines/networks/packed_weight_blob.h"
 #include "engines/networks/weight_matrix_set.h"
+#include "graphs/grammar_cursor_graph.h"
+#include "graphs/graph_union.h"
+#include "graphs/label_mapped_graph.h"
+#include "graphs/options/ligature_graph.h"
+#include "graphs/options/lookahead_graph.h"
+#include "graphs/spelling/arabic_form_graph.h"
+#include "graphs/spelling/german_transliteration_graph.h"
+#include "graphs/spelling/other_case_graph.h"
+#include "graphs/spelling/transition_table_graph.h"
+#include "graphs/spelling/variant_ring_graph.h"
+#include "graphs/spelling/word_end_joiner_graph.h"
+#include "hypothesis_models/cutters/stroke_segment_model.h"
+#include "hypothesis_models/key_point_model.h"
+#include "hypothesis_models/recutting_model.h"
+#include "hypothesis_models/slice_model.h"
+#include "hypothesis_models/special_label_model.h"
+#include "hypothesis_models/stroke_pair_model.h"
+#include "hypothesis_models/stroke_stats_model.h"
+#include "hypothesis_models/turning_point_model.h"
+#include "ink/filters/chord_line_filters.h"
+#include "ink/filters/gap_shear.h"
+#include "ink/filters/line_grouping.h"
+#include "ink/filters/segment_joining.h"
+#include "ink/filters/skew_line_filter.h"
+#include "ink/filters/slant_correction.h"
+#include "ink/filters/smoothing.h"
+#include "ink/filters/stroke_weights.h"
+#include "ink/filters/word_gap_filters.h"
+#include "ink/lines/drift_line_assembler.h"
+#include "ink/lines/fit_line_assembler.h"
+#include "ink/lines/fit_line_segmenter.h"
+#include "ink/processor/ink_processor.h"
+#include "ink/samples/archive.h"
+#include "ink/samples/distorter.h"
 #include "linguistic/class_sequence_resource.h"
 #include "linguistic/grammar/regex_resource.h"
 #include "linguistic/language_resource.h"
@@ -18,6 +77,7 @@
 #include "linguistic/linguistic_resource.h"
 #include "linguistic/symbol_set.h"
 #include "recognizer/api/public_tables.h"
+#include "recognizer/recognition_filter/filter.h"
 #include "recognizer/simple_recognizer.h"
 #include "recognizer/text_recognizer.h"
 #include "resources/alphabetic_ink_resource.h"
@@ -54,7 +114,7 @@ constexpr ClassRecord missingClass = {.instanceSize = [] { return u32(sizeof(Sha
                                       .initialisers = &refusingInitialisers,
                                       .queryInterface = nullptr,
                                       .findProperty = nullptr,
-                                      .sixth = nullptr};
+                                      .effectiveResourceType = nullptr};
 
 constexpr ExtendedTypeDescriptor notBuilt(u32 id, TypeKind kind, i32 parent, i32 compatible = -1,
                                           u32 flags = UsualFlags) {
@@ -83,6 +143,11 @@ constexpr ExtendedTypeDescriptor familyType(u32 id, i32 parent, u32 flags = Usua
   return {4, 2, {KindAbstract, id, parent, -1, nullptr, statics, nullptr}, flags, 0};
 }
 
+/// A class without objects: only a table of functions.
+constexpr ExtendedTypeDescriptor staticType(u32 id, const void* functions, u32 flags) {
+  return {4, 2, {KindStatic, id, 3, -1, functions, nullptr, nullptr}, flags, 0};
+}
+
 /// An interface, with its table when the host's user may call it.
 constexpr ExtendedTypeDescriptor interfaceType(u32 id, const void* publicTable = nullptr) {
   return {4, 2, {KindInterface, id, -1, -1, publicTable, nullptr, nullptr}, UsualFlags, 0};
@@ -95,19 +160,19 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Basic, describe<RecognizerBase>(KindAbstract, 31)},
     {Basic, describe<RecognizerWithParts>(KindAbstract, TypeId::RecognizerBase)},
     {Basic, describe<RecognizerB>(KindConcrete, TypeId::RecognizerWithParts)},
-    {Basic, notBuilt(TypeId::FullRecognizer, KindConcrete, TypeId::RecognizerWithParts)},
+    {Basic, describe<RecognizerA>(KindConcrete, TypeId::RecognizerWithParts)},
     {Extended, notBuilt(TypeId::DecoderPort, KindConcrete, 3)},
     {Extended, describe<RecognizerHost>(KindConcrete, 4, -1, 0x01010000)},
     {Basic, interfaceType(TypeId::TextRecognitionApi, &textRecognitionApi)},
     {Basic, describe<ResourceBase>(KindAbstract, 4)},
     {Basic, describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase)},
-    {Basic, notBuilt(TypeId::SegmentClassifierResource, KindConcrete, TypeId::ClassifierResource)},
+    {Basic, describe<SegmentClassifierResource>(KindConcrete, TypeId::ClassifierResource)},
     {Basic, describe<ClassifierResource514>(KindConcrete, TypeId::ClassifierResource)},
-    {Basic, notBuilt(TypeId::IdeographicInkResource, KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticInkResource)},
-    {Basic, notBuilt(TypeId::AlphabeticMixedResource, KindConcrete, TypeId::ClassifierResource)},
-    {Basic, notBuilt(TypeId::IdeographicMixedResource, KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticMixedResource)},
+    {Basic, describe<ClassifierResource517>(KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticInkResource)},
+    {Basic, describe<ClassifierResource513>(KindConcrete, TypeId::ClassifierResource)},
+    {Basic, describe<ClassifierResource516>(KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticMixedResource)},
     {Basic, describe<PunctuationResource>(KindConcrete, TypeId::ClassifierResource)},
-    {Extended, notBuilt(TypeId::ModelBundle, KindConcrete, TypeId::ClassifierResource)},
+    {Extended, describe<CompositeClassifierResource>(KindConcrete, TypeId::ClassifierResource)},
     {Basic, familyType(TypeId::PropertyResource, TypeId::ResourceBase)},
     {Extended, familyType(TypeId::LabeledResource, TypeId::PropertyResource, 0x01000002)},
     {Extended, describe<LinguisticResource>(KindAbstract, TypeId::LabeledResource, -1, 0x01000001)},
@@ -147,25 +212,25 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Basic, interfaceType(TypeId::LabelIteratorApi, &labelIteratorApi)},
     {Extended, interfaceType(TypeId::ResultProviderApi, &resultProviderApi)},
     {Extended, describe<CharacterRecognizerBase>(KindAbstract, 3, -1, 0x01001000)},
-    {Basic, notBuilt(TypeId::AlphabeticMixedClassifier, KindConcrete, TypeId::CharacterRecognizer)},
+    {Basic, describe<AlphabeticMixedClassifier>(KindConcrete, TypeId::CharacterRecognizer)},
     {Basic, describe<AlphabeticInkClassifier>(KindConcrete, TypeId::CharacterRecognizer)},
-    {Basic, notBuilt(TypeId::SegmentClassifier, KindConcrete, TypeId::CharacterRecognizer)},
-    {Basic, notBuilt(TypeId::IdeographicMixedClassifier, KindConcrete, TypeId::CharacterRecognizer)},
-    {Basic, notBuilt(TypeId::IdeographicInkClassifier, KindConcrete, TypeId::CharacterRecognizer)},
+    {Basic, describe<SegmentClassifier>(KindConcrete, TypeId::CharacterRecognizer)},
+    {Basic, describe<IdeographicMixedClassifier>(KindConcrete, TypeId::CharacterRecognizer)},
+    {Basic, describe<IdeographicInkClassifier>(KindConcrete, TypeId::CharacterRecognizer)},
     {Basic, describe<TypedTextClassifier>(KindConcrete, TypeId::CharacterRecognizer)},
-    {Basic, notBuilt(TypeId::CompositeRecognizer, KindConcrete, TypeId::CharacterRecognizer)},
+    {Basic, describe<CompositeRecognizer>(KindConcrete, TypeId::CharacterRecognizer)},
     {Basic, describe<TypedMemberList>(KindConcrete, 3)},
     {Extended, notBuilt(TypeId::CandidateDecoder, KindConcrete, TypeId::CharacterRecognizer)},
     {Extended, notBuilt(TypeId::DecoderWorkspace, KindConcrete, 3)},
     {Extended, familyType(TypeId::RecognitionDecoder, 3, 0x01020000)},
     {Basic, describe<PlainDecoder>(KindConcrete, TypeId::RecognitionDecoder)},
-    {Basic, notBuilt(TypeId::LexicalDecoder, KindConcrete, TypeId::RecognitionDecoder)},
-    {Extended, notBuilt(TypeId::TwoPassDecoder, KindConcrete, TypeId::RecognitionDecoder)},
+    {Basic, describe<LexicalDecoder>(KindConcrete, TypeId::RecognitionDecoder)},
+    {Extended, describe<TwoPassDecoder>(KindConcrete, TypeId::RecognitionDecoder)},
     {Basic, describe<RecognizerPort>(KindConcrete, 3)},
     {Basic, describe<ResourceListOwner>(KindConcrete, 3)},
     {Basic, interfaceType(TypeId::ResourceConsumer)},
-    {Basic, notBuilt(TypeId::InkSample, KindConcrete, 3)},
-    {Basic, notBuilt(TypeId::InkArchive, KindConcrete, 4)},
+    {Basic, describe<InkSample>(KindConcrete, 3)},
+    {Basic, describe<InkArchive>(KindConcrete, 4)},
     {Extended, familyType(TypeId::NeuralNetwork, 3)},
     {Extended, describe<FixedPointMlp>(KindConcrete, TypeId::NeuralNetwork, -1, 0x01010000)},
     {Extended, describe<FloatMlp>(KindConcrete, TypeId::NeuralNetwork)},
@@ -173,63 +238,63 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, describe<WeightMatrixSet>(KindConcrete, TypeId::WeightBlob, -1, 0x02000000)},
     {Extended, describe<PackedWeightBlob>(KindConcrete, TypeId::WeightBlob)},
     {Extended, interfaceType(TypeId::ProcessedInkView)},
-    {Extended, notBuilt(TypeId::InkProcessor, KindConcrete, 3)},
+    {Extended, describe<InkProcessor>(KindConcrete, 3)},
     {Extended, familyType(TypeId::CandidateModel, 3)},
-    {Extended, notBuilt(TypeId::InkCandidateModel, KindConcrete, TypeId::CandidateModel)},
-    {Extended, notBuilt(TypeId::SpecialLabelCandidateModel, KindConcrete, TypeId::CandidateModel)},
-    {Extended, notBuilt(TypeId::TerminalLabelCandidateModel, KindConcrete, TypeId::CandidateModel)},
+    {Extended, describe<InkCandidateModel>(KindConcrete, TypeId::CandidateModel)},
+    {Extended, describe<SpecialLabelCandidateModel>(KindConcrete, TypeId::CandidateModel)},
+    {Extended, describe<TerminalLabelCandidateModel>(KindConcrete, TypeId::CandidateModel)},
     {Extended, interfaceType(TypeId::FeatureStage)},
     {Extended, describe<FeatureStageA>(KindConcrete, 3)},
     {Extended, describe<FeatureStageB>(KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::BitmapFeatureExtractor, KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::RasterFeatureStage, KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::ImageInkTracer, KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::InkRasterizer, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::StrokeResampler, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::LeastSquaresAccumulator, KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::InkInterpolator, KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::InkBoxQuantizer, KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<BitmapFeatureExtractor>(KindConcrete, 3)},
+    {Extended, describe<RasterFeatureStage>(KindConcrete, 3)},
+    {Extended, describe<ImageInkTracer>(KindConcrete, 3)},
+    {Extended, describe<InkRasterizer>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<StrokeResampler>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<LeastSquaresAccumulator>(KindConcrete, 3)},
+    {Extended, describe<InkInterpolator>(KindConcrete, 3)},
+    {Extended, describe<InkBoxQuantizer>(KindConcrete, TypeId::InkFilter)},
     {Extended, familyType(TypeId::HypothesisLattice, 3)},
-    {Extended, notBuilt(TypeId::PositionLattice, KindConcrete, TypeId::HypothesisLattice)},
-    {Extended, notBuilt(TypeId::LamAlefLatticeView, KindConcrete, TypeId::HypothesisLattice)},
-    {Extended, notBuilt(TypeId::LatticeRangeView, KindConcrete, 3)},
+    {Extended, describe<PositionLattice>(KindConcrete, TypeId::HypothesisLattice)},
+    {Extended, describe<LamAlefLatticeView>(KindConcrete, TypeId::HypothesisLattice)},
+    {Extended, describe<LatticeRangeView>(KindConcrete, 3)},
     {Extended, familyType(TypeId::HypothesisModel, 3)},
-    {Extended, notBuilt(TypeId::SpecialLabelModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::LamAlefModelView, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::StrokePairModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::TurningPointModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::StrokeStatsModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::SpacingModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::StrokeSegmentModel, KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::SliceModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::StrokeGeometryModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::SpecialLabelModelView, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::RecuttingModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::WholeStrokeModel, KindConcrete, TypeId::HypothesisModel)},
-    {Extended, notBuilt(TypeId::KeyPointModel, KindConcrete, TypeId::HypothesisModel, -1, 0x02000000)},
-    {Extended, notBuilt(TypeId::KeyPointTable, KindConcrete, 3, -1, 0x01010000)},
-    {Extended, notBuilt(TypeId::SegmentGrid, KindConcrete, 3, -1, 0x01010000)},
+    {Extended, describe<SpecialLabelModel>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<LamAlefModelView>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<HypothesisModel579>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<HypothesisModel580>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<StrokeStatsModel>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<HypothesisModel673>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<StrokeSegmentModel>(KindConcrete, 3)},
+    {Extended, describe<HypothesisModel582>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<StrokeGeometryModel>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<SpecialLabelModelView>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<HypothesisModel663>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<HypothesisModel684>(KindConcrete, TypeId::HypothesisModel)},
+    {Extended, describe<KeyPointModel>(KindConcrete, TypeId::HypothesisModel, -1, 0x02000000)},
+    {Extended, describe<KeyPointTable>(KindConcrete, 3, -1, 0x01010000)},
+    {Extended, describe<SegmentGrid>(KindConcrete, 3, -1, 0x01010000)},
     {Extended, interfaceType(TypeId::ResourceBinder)},
     {Extended, interfaceType(TypeId::TuningApplier)},
-    {Extended, notBuilt(TypeId::RecognizerFront, KindConcrete, TypeId::CharacterRecognizer)},
-    {Extended, notBuilt(TypeId::TuningTable, KindConcrete, 3)},
+    {Extended, describe<RecognizerFront>(KindConcrete, TypeId::CharacterRecognizer)},
+    {Extended, describe<TuningTable>(KindConcrete, 3)},
     {Extended, interfaceType(TypeId::GraphFactoryOption)},
-    {Extended, notBuilt(TypeId::LookaheadOption, KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::LigatureOption, KindConcrete, 3)},
+    {Extended, describe<GraphOption647>(KindConcrete, 3)},
+    {Extended, describe<GraphOption669>(KindConcrete, 3)},
     {Extended, familyType(TypeId::LinguisticGraph, 3)},
-    {Extended, notBuilt(TypeId::LabelMappedGraph, KindConcrete, TypeId::LinguisticGraph)},
-    {Extended, notBuilt(TypeId::GraphUnion, KindConcrete, TypeId::LinguisticGraph)},
-    {Extended, notBuilt(TypeId::GraphDecorator, KindAbstract, TypeId::LinguisticGraph)},
-    {Extended, notBuilt(TypeId::LookaheadGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::GrammarGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::OtherCaseGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::TransitionTableGraph, KindConcrete, TypeId::GraphDecorator, -1, 0x01000001)},
-    {Extended, notBuilt(TypeId::VariantRingGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::ArabicFormGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::WordEndJoinerGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::GermanTransliterationGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::GrammarCursorGraph, KindConcrete, TypeId::GraphDecorator)},
-    {Extended, notBuilt(TypeId::LigatureGraph, KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<LabelMappedGraph>(KindConcrete, TypeId::LinguisticGraph)},
+    {Extended, describe<GraphUnion>(KindConcrete, TypeId::LinguisticGraph)},
+    {Extended, describe<GraphDecoratorBase>(KindAbstract, TypeId::LinguisticGraph)},
+    {Extended, describe<LookaheadGraph>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<GrammarGraph>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<StateCacheGraph657>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<TransitionTableGraph>(KindConcrete, TypeId::GraphDecorator, -1, 0x01000001)},
+    {Extended, describe<StateCacheGraph659>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<ArabicFormGraph>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<WordEndJoinerGraph>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<GermanTransliterationGraph>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<GrammarCursorGraph>(KindConcrete, TypeId::GraphDecorator)},
+    {Extended, describe<LigatureGraph>(KindConcrete, TypeId::GraphDecorator)},
     {Extended, familyType(TypeId::RegexNode, 3)},
     {Extended, expressionPart(TypeId::RegexAutomatonNode, TypeId::RegexNode)},
     {Extended, expressionPart(TypeId::RegexWeightedNode, TypeId::RegexUnaryNode)},
@@ -252,22 +317,22 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, describe<Hosted<MutableAutomaton, TypeId::MutableAutomaton>>(KindConcrete, 3)},
     {Extended, describe<Hosted<AutomatonCompiler, TypeId::AutomatonCompiler>>(KindConcrete, 3)},
     {Extended, describe<AutomatonTask572>(KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::InkDistorter, KindStatic, 3, -1, 0x01010000)},
+    {Extended, staticType(TypeId::InkDistorter, &InkDistorter::statics, 0x01010000)},
     {Extended, familyType(TypeId::InkFilter, 3)},
-    {Extended, notBuilt(TypeId::SegmentRecognitionFilter, KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter585>(KindConcrete, TypeId::InkFilter)},
     {Extended, interfaceType(TypeId::InkRangeOps)},
-    {Extended, notBuilt(TypeId::SkewLineFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::CharacterLineFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::LineNormalisingFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::LineGroupingFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::SymmetricLineFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::SlantFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::GapShearFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::WordGapFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::RefinedWordGapFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::SmoothingFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::SegmentJoiningFilter, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::StrokeWeightFilter, KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter586>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter587>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter612>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter641>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter671>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter588>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter589>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter590>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter667>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter613>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter614>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<InkFilter672>(KindConcrete, TypeId::InkFilter)},
     {Extended, describe<TaskRunner>(KindConcrete, 3)},
     {Basic, interfaceType(TypeId::WeightedTask)},
     {Extended, interfaceType(TypeId::RecognizerAttachment)},
@@ -287,11 +352,11 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, notBuilt(TypeId::ScribbleDetector, KindConcrete, TypeId::StrokeDetector)},
     {Extended, notBuilt(TypeId::StrokeClassifier, KindConcrete, 3, -1, 0x00000000)},
     {Extended, familyType(TypeId::LineSegmenter, 3)},
-    {Extended, notBuilt(TypeId::SpreadLineSegmenter, KindConcrete, TypeId::LineSegmenter)},
-    {Extended, notBuilt(TypeId::FitLineSegmenter, KindConcrete, TypeId::LineSegmenter)},
+    {Extended, describe<ParamGraph608>(KindConcrete, TypeId::LineSegmenter)},
+    {Extended, describe<ParamGraph681>(KindConcrete, TypeId::LineSegmenter)},
     {Extended, familyType(TypeId::LineAssembler, 3)},
-    {Extended, notBuilt(TypeId::DriftLineAssembler, KindConcrete, TypeId::LineAssembler)},
-    {Extended, notBuilt(TypeId::FitLineAssembler, KindConcrete, TypeId::LineAssembler)},
+    {Extended, describe<ParamGraph609>(KindConcrete, TypeId::LineAssembler)},
+    {Extended, describe<ParamGraph683>(KindConcrete, TypeId::LineAssembler)},
     {Extended, notBuilt(TypeId::StrokeInfo, KindConcrete, 4)},
 };
 // clang-format on

@@ -1,91 +1,132 @@
-// Loads the component as a host does and lets it read: typed text first, then handwriting from a file of points.
-//
-//   demo [samples/hello.txt]...
+// Loads the component as a host does and lets it read handwriting from files of points.
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <stdexcept>
 
+#include "arguments.h"
+#include "host/words.h"
 #include "labelled_ink.h"
 
 using namespace tavorine;
 
 namespace {
 
-constexpr u32 Recognizer = TypeId::SimpleRecognizer, TypedSigns = TypeId::PunctuationResource;
+constexpr const char* Usage =
+    "usage: demo [INK_FILE]... [--model FILE] [--lexicon FILE] [--library FILE]\n"
+    "Reads each file (a stroke a line, each point as x,y) and shows its words. Without files it reads samples.\n"
+    "Without --model it reads English; --lexicon names a stored resource, or nothing for none.";
 
-void require(bool condition, const char* what) {
+void require(bool condition, const std::string& what) {
   if (!condition) throw std::runtime_error(what);
 }
 
-/// The ink as a few lines of text.
-void draw(const std::vector<Stroke>& strokes) {
-  constexpr i32 Columns = 76, MostRows = 14;
-  f32 left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
+/// What stands for a word in the picture.
+char signOf(size_t word) {
+  constexpr std::string_view signs = "123456789abcdefghijklmnopqrstuvwxyz";
+  return signs[word % signs.size()];
+}
+
+char signAt(std::span<const host::Word> words, size_t stroke, size_t point) {
+  const auto place = [](const SourcePosition& at) { return std::pair<size_t, size_t>(at.input, at.point); };
+  for (size_t word = 0; word < words.size(); word++) {
+    for (const auto& [start, end] : words[word].input) {
+      if (place(start) <= std::pair(stroke, point) && std::pair(stroke, point) <= place(end)) return signOf(word);
+    }
+  }
+  return '.';
+}
+
+/// The ink as a few lines of text, each point drawn with the sign of its word.
+void draw(const std::vector<Stroke>& strokes, std::span<const host::Word> words) {
+  constexpr i32 Columns = 112, MostRows = 14;
+  f64 left = INFINITY, top = INFINITY, right = -INFINITY, bottom = -INFINITY;
   for (const Stroke& stroke : strokes) {
     for (const auto& [x, y] : stroke) {
-      left = std::min(left, x), right = std::max(right, x);
-      top = std::min(top, y), bottom = std::max(bottom, y);
+      left = std::min<f64>(left, x), right = std::max<f64>(right, x);
+      top = std::min<f64>(top, y), bottom = std::max<f64>(bottom, y);
     }
   }
   // A character cell is about twice as high as it is wide.
-  const f32 cell = std::max({(right - left) / (Columns - 1), (bottom - top) / (2 * (MostRows - 1)), 1e-6f});
-  const auto column = [&](f32 x) { return size_t((x - left) / cell); };
-  const auto row = [&](f32 y) { return size_t((y - top) / (2 * cell)); };
-  std::vector<std::string> rows(row(bottom) + 1, std::string(column(right) + 1, ' '));
-  for (const Stroke& stroke : strokes) {
-    for (size_t i = 0; i < stroke.size(); i++) {
-      const auto from = stroke[i == 0 ? 0 : i - 1], to = stroke[i];
-      const i32 steps = i32(std::hypot(to.x - from.x, to.y - from.y) / cell * 2) + 1;
+  const f64 cell = std::max({(right - left) / (Columns - 1), (bottom - top) / (2 * (MostRows - 1)), 1e-30});
+  std::vector<std::string> rows(MostRows + 1, std::string(Columns + 1, ' '));
+  for (size_t s = 0; s < strokes.size(); s++) {
+    for (size_t i = 0; i < strokes[s].size(); i++) {
+      const auto from = strokes[s][i == 0 ? 0 : i - 1], to = strokes[s][i];
+      const f64 x = (from.x - left) / cell, y = (from.y - top) / cell;
+      const f64 dx = (f64(to.x) - from.x) / cell, dy = (f64(to.y) - from.y) / cell;
+      const i32 steps = i32(2 * std::hypot(dx, dy)) + 1;
       for (i32 k = 0; k <= steps; k++) {
-        const f32 t = f32(k) / f32(steps);
-        rows[row(from.y + (to.y - from.y) * t)][column(from.x + (to.x - from.x) * t)] = '#';
+        rows[size_t((y + dy * k / steps) / 2)][size_t(x + dx * k / steps)] = signAt(words, s, i);
       }
     }
   }
-  for (const std::string& line : rows) std::printf("    %s\n", line.c_str());
+  rows.resize(size_t((bottom - top) / cell / 2) + 1);
+  for (const std::string& line : rows) std::printf("  %s\n", line.substr(0, line.find_last_not_of(' ') + 1).c_str());
 }
 
-void print(const std::vector<host::Candidate>& candidates) {
-  for (const host::Candidate& candidate : candidates) {
-    std::printf("    %-24s score %.3f\n", candidate.text.c_str(), f64(candidate.score));
+void print(size_t index, const host::Word& word) {
+  std::string others, strokes;
+  for (const host::Candidate& other : word.alternatives) {
+    if (other.text != word.text) others.append(others.empty() ? "or " : ", ").append(other.text);
   }
+  for (const auto& [start, end] : word.input) {
+    strokes.append(strokes.empty() ? "" : ", ").append(std::to_string(start.input + 1));
+    if (end.input != start.input) strokes.append(" to ").append(std::to_string(end.input + 1));
+  }
+  std::printf("  %c  %-14s strokes %-12s %s\n", signOf(index), word.text.c_str(), strokes.c_str(), others.c_str());
 }
 
-void readTypedText(host::Engine& engine, std::string_view text) {
-  host::Object recognizer = engine.create(Recognizer), signs = engine.create(TypedSigns);
-  require(recognizer && engine.addResource(recognizer, signs) && engine.input(recognizer).text(text) &&
-              engine.run(recognizer),
-          "typed text cannot be read");
-  std::printf("Typed text \"%.*s\" comes back as\n", int(text.size()), text.data());
-  print(engine.candidates(recognizer));
-}
+class Reader {
+ public:
+  Reader(host::Engine& engine, const std::vector<std::string>& resources)
+      : engine_(engine), recognizer_(engine.create(TypeId::FullRecognizer)) {
+    require(recognizer_ && engine.set(recognizer_, CandidateCountBProperty, u32(4)), "there is no recognizer");
+    for (const std::string& path : resources) {
+      if (path.empty()) continue;
+      host::Object resource = engine.loadFile(path);
+      require(resource && engine.addResource(recognizer_, resource), path + " cannot be used");
+    }
+  }
 
-void readHandwriting(host::Engine& engine, host::Object& recognizer, const std::string& path) {
-  const std::vector<Stroke> strokes = readInk(path);
-  std::printf("\n%s, %zu strokes:\n\n", path.c_str(), strokes.size());
-  draw(strokes);
-  require(engine.clearInput(recognizer), "the old ink stays");
-  host::Input input = engine.input(recognizer);
-  for (const Stroke& stroke : strokes) require(input.stroke<f32>(stroke), "the ink is refused");
-  i32 steps = 0;
-  require(engine.run(recognizer, [&](i32, i32) { return ++steps > 0; }), "the run fails");
-  std::printf("\n  is read, in %d %s, as\n", steps, steps == 1 ? "step" : "steps");
-  print(engine.candidates(recognizer));
-}
+  void show(const std::filesystem::path& path) {
+    const std::vector<Stroke> strokes = readInk(path);
+    require(engine_.clearInput(recognizer_), "the old ink stays");
+    host::Input input = engine_.input(recognizer_);
+    for (const Stroke& stroke : strokes) require(input.stroke<f32>(stroke), "the ink is refused");
+    require(engine_.run(recognizer_), path.string() + " cannot be read");
+    const std::vector<host::Candidate> texts = engine_.candidates(recognizer_);
+    std::vector<host::Word> words = wordsOfBestReading(engine_, recognizer_);
+    std::erase_if(words, [](const host::Word& word) { return word.text.find_first_not_of(" \n") == word.text.npos; });
+
+    std::printf("%s, %zu strokes:\n\n", path.filename().c_str(), strokes.size());
+    draw(strokes, words);
+    std::printf("\n  is read as \"%s\"\n\n", texts.empty() ? "" : texts[0].text.c_str());
+    for (size_t i = 0; i < words.size(); i++) print(i, words[i]);
+    std::printf("\n");
+  }
+
+ private:
+  host::Engine& engine_;
+  host::Object recognizer_;
+};
 
 }  // namespace
 
 int main(int argc, char** argv) try {
+  const Arguments arguments(argc, argv, Usage, {"--model", "--lexicon", "--library"});
   host::Engine engine;
-  require(engine.loadComponent(TAVORINE_LIBRARY), "the library cannot be loaded");
-  readTypedText(engine, "hello world");
+  const std::string library = arguments.text("--library", TAVORINE_LIBRARY);
+  require(engine.loadComponent(library.c_str()), library + " cannot be loaded");
 
-  host::Object model = engine.loadFile(TAVORINE_MODELS "/latin.res"), recognizer = engine.create(Recognizer);
-  require(model && recognizer && engine.addResource(recognizer, model), "the model cannot be used");
-  std::vector<std::string> files(argv + 1, argv + argc);
-  if (files.empty()) files = {TAVORINE_SAMPLES "/hello_world.txt", TAVORINE_SAMPLES "/year.txt"};
-  for (const std::string& file : files) readHandwriting(engine, recognizer, file);
+  Reader reader(engine, {arguments.text("--model", TAVORINE_MODELS "/latin_words.res"),
+                         arguments.text("--lexicon", arguments.has("--model") ? "" : TAVORINE_MODELS "/english.res")});
+  for (const std::string& file : arguments.files) reader.show(file);
+  if (!arguments.files.empty()) return 0;
+  reader.show(TAVORINE_SAMPLES "/sentence.txt");
+  reader.show(TAVORINE_SAMPLES "/year.txt");
+  if (!arguments.has("--model"))
+    Reader(engine, {TAVORINE_MODELS "/japanese.res"}).show(TAVORINE_SAMPLES "/japanese.txt");
   return 0;
 } catch (const std::exception& error) {
   std::fprintf(stderr, "demo: %s\n", error.what());

@@ -1,56 +1,57 @@
 // Reads labelled ink through the built library, as a host does, and prints how much of it is read right.
-//
-//   evaluate <labelled ink>... [--model models/latin.res] [--library libTavorineHWR.so]
-//
-// Each line of a file is one sample: label, writer and ink, see labelled_ink.h. Labels of one character are judged as
-// isolated characters, once with all labels allowed and once among digits, capitals or small letters alone; the others
-// as words.
+// Labels of one character are judged as isolated characters, once with all labels allowed and once among digits,
+// capitals or small letters alone; the others as words. A lexicon is a stored resource or a list of words, see
+// word_list.h. It comes with a language, so that lines are read too, and has no say about isolated characters.
 #include <sys/resource.h>
 
 #include <algorithm>
 #include <chrono>
 #include <cstdio>
+#include <iterator>
 #include <map>
+#include <sstream>
 #include <stdexcept>
 
+#include "arguments.h"
 #include "host/runtime/text.h"
 #include "labelled_ink.h"
 #include "tavorine/api.h"
+#include "word_list.h"
 
 using namespace tavorine;
 
 namespace {
 
-struct Arguments {
-  std::vector<std::filesystem::path> files;
-  std::filesystem::path model = TAVORINE_MODELS "/latin.res", library = TAVORINE_LIBRARY;
-};
-
-Arguments readArguments(int argc, char** argv) {
-  Arguments arguments;
-  for (int i = 1; i < argc; i++) {
-    const std::string_view argument = argv[i];
-    if (argument == "--model" && i + 1 < argc) {
-      arguments.model = argv[++i];
-    } else if (argument == "--library" && i + 1 < argc) {
-      arguments.library = argv[++i];
-    } else {
-      arguments.files.emplace_back(argument);
-    }
-  }
-  if (arguments.files.empty())
-    throw std::runtime_error("usage: evaluate <labelled ink>... [--model file] [--library file]");
-  return arguments;
-}
+constexpr const char* Usage =
+    "usage: evaluate LABELLED_INK... [--model FILE] [--lexicon FILE] [--library FILE] [--speed 0..255] "
+    "[--show-errors]\n"
+    "Each line of a file is one sample: label, writer and ink, separated by tabs.";
 
 /// The product as its user has it.
 class Reader {
  public:
   explicit Reader(const Arguments& arguments) {
-    require(engine_.loadComponent(arguments.library.c_str()), "the library cannot be loaded");
-    recognizer_ = engine_.create(TypeId::SimpleRecognizer);
-    model_ = engine_.loadFile(arguments.model);
+    require(engine_.loadComponent(arguments.text("--library", TAVORINE_LIBRARY).c_str()),
+            "the library cannot be loaded");
+    model_ = engine_.loadFile(arguments.text("--model", TAVORINE_MODELS "/latin.res"));
+    recognizer_ = engine_.create(model_.isA(TypeId::ModelBundle) ? TypeId::FullRecognizer : TypeId::SimpleRecognizer);
     require(recognizer_ && model_ && engine_.addResource(recognizer_, model_), "the model cannot be used");
+    require(engine_.set(recognizer_, CandidateCountCProperty, u32(3)) &&
+                (!arguments.has("--speed") ||
+                 engine_.set(recognizer_, SpeedQualityProperty, u8(arguments.number("--speed", 0, 255, 0)))),
+            "a setting is refused");
+    if (!arguments.has("--lexicon")) return;
+    language_ = makeLanguage(engine_, "en_US");
+    lexicon_ = loadLexicon(engine_, arguments.text("--lexicon"));
+  }
+
+  /// Does nothing without one.
+  void useLexicon(bool wanted) {
+    if (!lexicon_ || wanted == std::exchange(usesLexicon_, wanted)) return;
+    for (host::Object* each : {&language_, &lexicon_}) {
+      require(wanted ? engine_.addResource(recognizer_, *each) : engine_.removeResource(recognizer_, *each),
+              "the lexicon cannot be used");
+    }
   }
 
   /// Empty: everything.
@@ -88,7 +89,8 @@ class Reader {
   }
 
   host::Engine engine_;
-  host::Object recognizer_, model_, filter_;
+  host::Object recognizer_, model_, filter_, language_, lexicon_;
+  bool usesLexicon_ = false;
   f64 seconds_ = 0;
 };
 
@@ -111,7 +113,8 @@ struct Score {
   }
 };
 
-void judgeCharacters(Reader& reader, std::span<const LabelledInk> inks) {
+void judgeCharacters(Reader& reader, std::span<const LabelledInk> inks, bool showsErrors) {
+  constexpr size_t MostListedLabels = 200;
   struct Group {
     const char *name, *characters;
   };
@@ -121,26 +124,35 @@ void judgeCharacters(Reader& reader, std::span<const LabelledInk> inks) {
                               {"small letters, filtered", "abcdefghijklmnopqrstuvwxyz"}};
   std::map<std::string, Score> classes;
   u32 count = 0;
+  reader.useLexicon(false);
   for (const Group& group : groups) {
     const std::string_view characters = group.characters;
+    const auto belongs = [&](const LabelledInk& ink) {
+      return characters.empty() || characters.find(ink.label) != std::string_view::npos;
+    };
+    if (std::ranges::none_of(inks, belongs)) continue;
     reader.allowOnly(characters);
     Score score;
     for (const LabelledInk& ink : inks) {
-      if (!characters.empty() && characters.find(ink.label) == std::string_view::npos) continue;
+      if (!belongs(ink)) continue;
       const std::vector<std::string> texts = reader.read(ink);
       score.add(texts, ink.label);
       if (characters.empty()) classes[ink.label].add(texts, ink.label);
       count++;
+      const std::string best = texts.empty() ? "" : texts[0];
+      if (showsErrors && best != ink.label) std::printf("  %s\t%s\n", ink.label.c_str(), best.c_str());
     }
     score.print(group.name);
   }
   reader.allowOnly("");
+  std::printf("%.0f characters a second\n", count / reader.takeSeconds());
+  if (classes.size() > MostListedLabels) return;
   std::printf("right by label, in %%:");
   u32 column = 0;
   for (const auto& [label, score] : classes) {
     std::printf("%s%s %5.1f", column++ % 10 ? "   " : "\n  ", label.c_str(), Score::percent(score.first, score.count));
   }
-  std::printf("\n%.0f characters a second\n", count / reader.takeSeconds());
+  std::printf("\n");
 }
 
 std::vector<i32> charactersOf(std::string_view text) {
@@ -149,8 +161,14 @@ std::vector<i32> charactersOf(std::string_view text) {
   return characters;
 }
 
-/// How many characters must be changed, added or taken out.
-u32 distance(const std::vector<i32>& a, const std::vector<i32>& b) {
+std::vector<std::string> wordsOf(const std::string& text) {
+  std::istringstream stream(text);
+  return {std::istream_iterator<std::string>(stream), {}};
+}
+
+/// How many characters or words must be changed, added or taken out: the edit distance.
+template <class T>
+u32 distance(const std::vector<T>& a, const std::vector<T>& b) {
   std::vector<u32> row(b.size() + 1);
   for (u32 j = 0; j < row.size(); j++) row[j] = j;
   for (u32 i = 1; i <= a.size(); i++) {
@@ -164,33 +182,41 @@ u32 distance(const std::vector<i32>& a, const std::vector<i32>& b) {
   return row.back();
 }
 
-void judgeWords(Reader& reader, std::span<const LabelledInk> inks) {
+void judgeWords(Reader& reader, std::span<const LabelledInk> inks, bool showsErrors) {
   Score score;
-  u32 characters = 0, errors = 0;
+  u32 characters = 0, wrongCharacters = 0, words = 0, wrongWords = 0;
+  reader.useLexicon(true);
   for (const LabelledInk& ink : inks) {
     const std::vector<std::string> texts = reader.read(ink);
+    const std::string best = texts.empty() ? "" : texts[0];
     score.add(texts, ink.label);
-    const std::vector<i32> label = charactersOf(ink.label);
-    characters += u32(label.size());
-    errors += distance(label, charactersOf(texts.empty() ? "" : texts[0]));
+    characters += u32(charactersOf(ink.label).size());
+    wrongCharacters += distance(charactersOf(ink.label), charactersOf(best));
+    words += u32(wordsOf(ink.label).size());
+    wrongWords += distance(wordsOf(ink.label), wordsOf(best));
+    if (showsErrors && best != ink.label) std::printf("  %s\t%s\n", ink.label.c_str(), best.c_str());
   }
-  score.print("words and lines");
-  std::printf("%.2f %% of their characters wrong\n", Score::percent(errors, characters));
+  const bool hasLines = words > inks.size();
+  score.print(hasLines ? "lines" : "words");
+  if (hasLines) std::printf("%.2f %% of their words wrong\n", Score::percent(wrongWords, words));
+  std::printf("%.2f %% of their characters wrong\n", Score::percent(wrongCharacters, characters));
   std::printf("%.0f characters a second\n", characters / reader.takeSeconds());
 }
 
 }  // namespace
 
 int main(int argc, char** argv) try {
-  const Arguments arguments = readArguments(argc, argv);
+  const Arguments arguments(argc, argv, Usage, {"--model", "--lexicon", "--library", "--speed"}, {"--show-errors"});
+  if (arguments.files.empty()) arguments.refuse("no ink is named");
+  const bool showsErrors = arguments.has("--show-errors");
   Reader reader(arguments);
-  for (const std::filesystem::path& path : arguments.files) {
+  for (const std::filesystem::path path : arguments.files) {
     std::vector<LabelledInk> inks = readLabelledInk(path);
     const auto words =
         std::ranges::partition(inks, [](const LabelledInk& ink) { return charactersOf(ink.label).size() == 1; });
     std::printf("%s\n", path.filename().c_str());
-    if (words.begin() != inks.begin()) judgeCharacters(reader, {inks.begin(), words.begin()});
-    if (!words.empty()) judgeWords(reader, words);
+    if (words.begin() != inks.begin()) judgeCharacters(reader, {inks.begin(), words.begin()}, showsErrors);
+    if (!words.empty()) judgeWords(reader, words, showsErrors);
   }
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);

@@ -62,9 +62,14 @@ bool readStrokes(std::string_view text, std::vector<Stroke>& strokes) {
 std::vector<Stroke> readInk(const std::filesystem::path& path) {
   std::ifstream file = openFile(path);
   std::vector<Stroke> strokes;
+  size_t number = 0;
   for (std::string line; readLine(file, line);) {
+    number++;
     if (line.find_first_not_of(" \t") == std::string::npos || line[0] == '#') continue;
-    if (!readStrokes(line, strokes)) throw std::runtime_error(path.string() + ": a line is no stroke");
+    if (!readStrokes(line, strokes)) {
+      throw std::runtime_error(path.string() + ", line " + std::to_string(number) +
+                               ": a stroke is a row of points, such as 10,113 12,119 11,125");
+    }
   }
   if (strokes.empty()) throw std::runtime_error(path.string() + " has no strokes");
   return strokes;

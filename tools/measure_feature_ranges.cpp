@@ -8,6 +8,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "arguments.h"
 #include "engines/features/feature_classifier.h"
 #include "labelled_ink.h"
 
@@ -52,7 +53,8 @@ bool loadInk(Context& ctx, const LabelledInk& from, PointSequenceList& ink) {
 }  // namespace
 
 int main(int argc, char** argv) try {
-  if (argc != 2) throw std::runtime_error("usage: measure_feature_ranges characters.txt");
+  const Arguments arguments(argc, argv, "usage: measure_feature_ranges LABELLED_CHARACTERS", {});
+  if (arguments.files.size() != 1) arguments.refuse("one file is needed");
   host::Engine engine;
   Context& ctx = engine.context();
   LightPart<FeatureClassifier> classifier;
@@ -74,7 +76,7 @@ int main(int argc, char** argv) try {
   const i16 unstretched[Count] = {};
   Spread runs, shapes;
   PointSequenceList ink;
-  for (const LabelledInk& character : readLabelledInk(argv[1])) {
+  for (const LabelledInk& character : readLabelledInk(arguments.files[0])) {
     i16 vector[Count];
     if (!loadInk(ctx, character, ink) ||
         !classifier->loadFeatureClassifierInput(ctx, &ink, 0, i32(ink.count()), 0, 0)) {

@@ -42,7 +42,7 @@ struct ClassRecord {
   const void* initialisers;  ///< an Initialisers table
   const void* (*queryInterface)(Context&, u32 interfaceId);
   i32 (*findProperty)(Context&, Object*, u32 id, const PropertyRecord**, void** target);
-  const void* sixth;
+  u32 (*effectiveResourceType)(Context&, Object*);  ///< only model bundles have it
 };
 
 /// Per-class values that the host keeps for a family; only two families have them.

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "classifiers/common_answers.h"
-#include "classifiers/step_costs.h"
+#include "classifiers/common/common_answers.h"
+#include "classifiers/common/step_costs.h"
 #include "core/labels/text_services.h"
 #include "tavorine/ink_input.h"
 
@@ -12,22 +12,9 @@ namespace tavorine {
 namespace {
 
 constexpr i32 UsualStepSize = 20;
-/// The keys of a result have no room for more.
-constexpr u32 MostSegments = 1 << 19;
 
 /// Less than to read on over a separator, or the text would lose it.
 constexpr Cost WeakBreak = CostCap / 2;
-
-constexpr Cost Never = CostImpossible;
-/// What it costs to begin a word where no separator stands, by the categories of the label before and after.
-constexpr Cost unpartedWords[6][6] = {
-    {Never, CostCap, 0, 0, 0, Never},
-    {0, 0, 0, 0, 0, Never},
-    {CostCap, CostCap, 0, CostCap, 0, Never},
-    {0, CostCap, 0, 0, 0, Never},
-    {CostCap, CostCap, 0, CostCap, CostCap, Never},
-    {0, 0, 0, 0, 0, Never},
-};
 
 /// Join: the character is none.
 StepKind separatorOf(std::string_view character) {
@@ -43,8 +30,10 @@ StepKind separatorOf(std::string_view character) {
 void TypedTextClassifier::forgetText(Context& ctx, i32 keep) {
   if (pipeline && pipeline->consumer) pipeline->consumer->reset(ctx, keep);
   segments_.clear();
+  separators_.clear();
   if (!keep) {
     segments_.release();
+    separators_.release();
     letters_.release();
   }
   end_ = {};
@@ -70,9 +59,11 @@ bool TypedTextClassifier::addTypedText(Context& ctx, const void* text, u32 lengt
 
   const u32 oldCount = segments_.count(), piece = segments_.empty() ? 0 : segments_.last().piece + 1;
   const Break oldEnd = end_;
+  const u32 oldSeparatorCount = separators_.count();
   for (u32 ordinal = 1; advanceGraphemeCluster(ctx, cursor) != 0; ordinal++) {
     if (addCharacter(ctx, cursor, piece, ordinal)) continue;
     segments_.truncate(oldCount);
+    separators_.truncate(oldSeparatorCount);
     end_ = oldEnd;
     return false;
   }
@@ -82,15 +73,23 @@ bool TypedTextClassifier::addTypedText(Context& ctx, const void* text, u32 lengt
 bool TypedTextClassifier::addCharacter(Context& ctx, const TextCursor& character, u32 piece, u32 ordinal) {
   const char* text = reinterpret_cast<const char*>(character.text.bytes);
   const StepKind separator = separatorOf({text + character.clusterStart, text + character.position});
-  if (separator != StepKind::Join) {
-    end_.add(separator);
-    return true;
-  }
-  if (segments_.count() == MostSegments) return ctx.fail(ErrorCountLimitExceeded, this);
+  if (separator != StepKind::Join) return addSeparator(ctx, separator);
+  if (segments_.count() == MostPositions) return ctx.fail(ErrorCountLimitExceeded, this);
   const Label label = labelOrNew(ctx, character);
   if (label == LabelNone && punctuation_) return false;
   if (!segments_.append(ctx, {label, piece, ordinal, end_})) return false;
   end_ = {};
+  return true;
+}
+
+bool TypedTextClassifier::addSeparator(Context& ctx, StepKind kind) {
+  const Label label = kind == StepKind::LineBreak ? LabelLineBreak
+                      : kind == StepKind::Space   ? LabelSpace
+                                                  : LabelNoBreakSpace;
+  if (!separators_.append(ctx, label)) return false;
+  if (end_.length == 0) end_ = {kind, separators_.count() - 1, 0};
+  end_.kind = std::min(end_.kind, kind);
+  end_.length++;
   return true;
 }
 
@@ -177,12 +176,7 @@ i32 TypedTextClassifier::stepSize() const {
 
 bool TypedTextClassifier::prepareRecognition(Context& ctx) {
   if (!resource_ || !resource_->labelSet) return ctx.fail(ErrorNotReady, this);
-  lineBreakCount_ = 0;
-  const auto count = [this](const Break& between) {
-    if (between.kind == StepKind::LineBreak) lineBreakCount_ += i32(between.length);
-  };
-  for (const Segment& segment : segments_) count(segment.before);
-  count(end_);
+  lineBreakCount_ = i32(std::ranges::count(separators_, LabelLineBreak));
   const ClassifierResource* resource = getClassifierResource(ctx);
   return resource && learnLetters(ctx, *resource->labelSet) && allowed_.update(ctx, *resource->labelSet);
 }
@@ -227,9 +221,9 @@ bool TypedTextClassifier::isParted(i32 position, StepKind kind) const {
 
 /// Where a word begins. Separators of a weaker kind do not quite part words, but better than none.
 bool TypedTextClassifier::addBoundaryCost(Context&, PathStep* step) {
-  if (step->row >= std::size(unpartedWords) || step->column >= std::size(unpartedWords)) return refuseStep(*step);
+  if (!hasWordCategories(*step)) return refuseStep(*step);
   if (isParted(step->position, step->kind)) return chargeStep(*step, 0);
-  const Cost cost = unpartedWords[step->row][step->column];
+  const Cost cost = unpartedWordCost(step->row, step->column);
   return chargeStep(*step, breakBefore(step->position).length > 0 ? std::min(cost, WeakBreak) : cost);
 }
 
@@ -243,12 +237,9 @@ bool TypedTextClassifier::checkBoundary(Context&, PathStep* step) {
 i32 TypedTextClassifier::writeSegmentLabels(Context&, Label* labels, i32 end, i32, u16, Label, i32 position, u16, Label,
                                             MarkerKind) {
   const Break& found = breakBefore(position);
-  const i32 start = end - i32(std::min(found.length, u32(std::max(end, 0))));
-  std::fill(labels + start, labels + end,
-            found.kind == StepKind::LineBreak ? LabelLineBreak
-            : found.kind == StepKind::Space   ? LabelSpace
-                                              : LabelNoBreakSpace);
-  return start;
+  const u32 count = std::min(found.length, u32(std::max(end, 0)));
+  std::ranges::copy(separators_.all().subspan(found.first, count), labels + end - count);
+  return end - i32(count);
 }
 
 // ---- segments ----
@@ -270,20 +261,12 @@ Label TypedTextClassifier::getRankedLabel(Context&, i32 position, i32, u32 rank)
 }
 
 void TypedTextClassifier::getInputRange(Context&, i32 firstKey, i32 lastKey, u8, CallerItemBuffer* out) {
-  if (out->items && out->count > 0) {
-    const auto placeOf = [this](i32 position) -> SourcePosition {
-      if (position < 0 || position >= positionCount_) return {};
-      const Segment& segment = segments_[u32(position)];
-      return {0, clampTo<u16>(segment.piece), clampTo<u16>(segment.ordinal)};
-    };
-    const i32 first = firstKey >> 1, last = lastKey >> 1;
-    if (firstKey <= lastKey) {
-      out->items[0] = {placeOf(first), placeOf(last)};
-    } else {  // what lies between two segments
-      out->items[0] = {placeOf(last >= 0 && last < first ? last : first), placeOf(first)};
-    }
-  }
-  out->count = 1;
+  const auto placeOf = [this](i32 position) -> SourcePosition {
+    if (position < 0 || position >= positionCount_) return {};
+    const Segment& segment = segments_[u32(position)];
+    return {0, clampTo<u16>(segment.piece), clampTo<u16>(segment.ordinal)};
+  };
+  writeInputRange(firstKey, lastKey, *out, placeOf, placeOf);
 }
 
 // ---- tables ----

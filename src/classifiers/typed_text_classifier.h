@@ -5,7 +5,7 @@
 // character that its alphabet lacks has no label, and no decoder finds a way past it.
 #pragma once
 
-#include "classifiers/allowed_labels.h"
+#include "classifiers/common/allowed_labels.h"
 #include "families/recognition_pipeline.h"
 #include "resources/punctuation_resource.h"
 
@@ -16,6 +16,7 @@ class TypedTextClassifier final : public CharacterRecognizer {
   static constexpr u32 typeId = TypeId::TypedTextClassifier;
   static constexpr i32 UsualListSize = 150;
 
+  TypedTextClassifier() : CharacterRecognizer{} { leastStepCost = 0; }
   bool init(Context&) { return true; }
 
   // ---- input ----
@@ -86,12 +87,7 @@ class TypedTextClassifier final : public CharacterRecognizer {
   /// A run of separators. It counts as its strongest kind: line break, then space, then no-break space.
   struct Break {
     StepKind kind = StepKind::Join;  ///< Join: there is none
-    u32 length = 0;                  ///< separators of that kind
-
-    void add(StepKind separator) {
-      if (length == 0 || separator < kind) *this = {separator, 0};
-      if (separator == kind) length++;
-    }
+    u32 first = 0, length = 0;       ///< in `separators_`
   };
   struct Segment {
     Label label;   ///< `LabelNone` when the alphabet lacks the character
@@ -101,6 +97,7 @@ class TypedTextClassifier final : public CharacterRecognizer {
   };
 
   bool addCharacter(Context&, const TextCursor& character, u32 piece, u32 ordinal);
+  bool addSeparator(Context&, StepKind);
   Label labelOrNew(Context&, const TextCursor& symbol);
   bool makeOwnResource(Context&);
   void forgetText(Context&, i32 keep);
@@ -120,10 +117,11 @@ class TypedTextClassifier final : public CharacterRecognizer {
   u32 flags_ = 0;
 
   Array<Segment> segments_;
-  Break end_;               ///< what stands after the last segment
-  i32 lineBreakCount_ = 0;  ///< in the whole text, as of the last run
-  i32 positionCount_ = 0;   ///< segments that the decoder may ask about
-  Array<Label> letters_;    ///< for each label, the virtual ones included, the plain letter that it shows, if any
+  Array<Label> separators_;  ///< of the whole text
+  Break end_;                ///< what stands after the last segment
+  i32 lineBreakCount_ = 0;   ///< in the whole text, as of the last run
+  i32 positionCount_ = 0;    ///< segments that the decoder may ask about
+  Array<Label> letters_;     ///< for each label, the virtual ones included, the plain letter that it shows, if any
 };
 
 }  // namespace tavorine

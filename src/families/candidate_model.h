@@ -27,7 +27,12 @@ struct CandidateModelAttachment {
   HypothesisLattice* lattice;
 };
 
-/// Labels that a network cannot tell apart.
+/// For each feature of a vector, the values that are stretched to -1 and 1.
+struct FeatureNormalization {
+  Array<i16> lows, highs;  ///< empty: no table
+};
+
+/// Labels that a class network does not tell apart.
 struct LabelSet {
   Array<Label> labels;
 };
@@ -61,8 +66,8 @@ struct CandidateModel : Object {
     void (*enableGroup)(Context&, Self*, u32 group);                                               // 20
     void (*disableGroup)(Context&, Self*, u32 group);                                              // 21
     InkFeatureExtractor* (*groupFeatureExtractor)(Context&, Self*, u32 group);                     // 22
-    const void* (*groupNormalization)(Context&, Self*, u32 group);                                 // 23
-    const void* (*subModelNormalization)(Context&, Self*, u32 group, u32 source);                  // 24
+    const FeatureNormalization* (*groupNormalization)(Context&, Self*, u32 group);                 // 23
+    const FeatureNormalization* (*subModelNormalization)(Context&, Self*, u32 group, u32 source);  // 24
     RasterFeatureStage* (*rasterStage)(Context&, Self*);                                           // 25
     const i16* (*subModelFeatures)(Context&, Self*, u32 group, u32 source);                        // 26
     i16 (*subModelFeatureScale)(Context&, Self*, u32 group, u32 source);                           // 27
@@ -110,6 +115,7 @@ struct CandidateModel : Object {
     return methods().setLabelFilter(ctx, this, filter) != 0;
   }
   bool reset(Context& ctx) { return methods().reset(ctx, this) != 0; }
+  /// Also leaves the features of the hypothesis's ink in the inputs of the main networks. False for a typed item.
   bool stateWeight(Context& ctx, i32 position, u32 hypothesis, f32* weight) {
     return methods().stateWeight(ctx, this, position, hypothesis, weight) != 0;
   }
@@ -145,8 +151,10 @@ struct CandidateModel : Object {
   InkFeatureExtractor* groupFeatureExtractor(Context& ctx, u32 group) {
     return methods().groupFeatureExtractor(ctx, this, group);
   }
-  const void* groupNormalization(Context& ctx, u32 group) { return methods().groupNormalization(ctx, this, group); }
-  const void* subModelNormalization(Context& ctx, u32 group, u32 source) {
+  const FeatureNormalization* groupNormalization(Context& ctx, u32 group) {
+    return methods().groupNormalization(ctx, this, group);
+  }
+  const FeatureNormalization* subModelNormalization(Context& ctx, u32 group, u32 source) {
     return methods().subModelNormalization(ctx, this, group, source);
   }
   RasterFeatureStage* rasterStage(Context& ctx) { return methods().rasterStage(ctx, this); }
@@ -188,6 +196,7 @@ struct CandidateModel : Object {
                      f32* confidence) {
     return methods().scoreInkRange(ctx, this, ink, firstStroke, lastStroke, score, confidence) != 0;
   }
+  /// Not 0 switches off: A the gap label, B the hint that a node begins a stroke, C that it ends one.
   bool setOptionA(Context& ctx, u8 value) { return methods().setOptionA(ctx, this, value) != 0; }
   bool setOptionB(Context& ctx, u8 value) { return methods().setOptionB(ctx, this, value) != 0; }
   bool setOptionC(Context& ctx, u8 value) { return methods().setOptionC(ctx, this, value) != 0; }

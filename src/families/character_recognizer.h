@@ -5,6 +5,7 @@
 #pragma once
 
 #include "core/ink/ink_sequences.h"
+#include "core/maths/numbers.h"
 #include "core/object/class_kit.h"
 #include "families/search_records.h"
 
@@ -118,6 +119,9 @@ struct CharacterRecognizer : Object {
   static constexpr u32 familyId = TypeId::CharacterRecognizer;
 
   RecognitionPipeline* pipeline = nullptr;  ///< set by the pipeline that this is attached to
+  /// Boundary and context of a step never add less than this together. A recognizer that vouches for it spares a
+  /// decoder the questions about steps that cannot win.
+  Cost leastStepCost = CostLowest;
 
   const Methods& methods() const { return methodsOf(*this); }
   template <class Slot>

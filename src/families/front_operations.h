@@ -1,5 +1,5 @@
-// What recognizers ask of the recognizer front and of the ink analyzer, whose classes lie above theirs: the static
-// tables of both, for `statics<FrontOperations>(ctx)`.
+// What recognizers ask of the recognizer front, the ink analyzer and the decoder port without knowing their classes:
+// the static tables of these, for `statics<FrontOperations>(ctx)`.
 #pragma once
 
 #include "tavorine/host_types.h"
@@ -11,8 +11,9 @@ struct CharacterRecognizer;
 struct HypothesisLattice;
 struct HypothesisModel;
 class InkProcessor;
+class RecognitionPipeline;
 
-/// Type 546. All give null before the front's first run.
+/// All give null before the front's first run.
 struct FrontOperations {
   static constexpr u32 typeId = TypeId::RecognizerFront;
   struct Statics {
@@ -23,13 +24,30 @@ struct FrontOperations {
   };
 };
 
-/// Type 324. An analyzer that is attached to an ink processor does its work whenever the processor runs.
+/// An analyzer that is attached to an ink processor does its work whenever the processor runs.
 struct AnalyzerOperations {
   static constexpr u32 typeId = TypeId::InkAnalyzer;
   struct Statics {
     i32 (*attachToProcessor)(Context&, Object* analyzer, InkProcessor*);
     Object* (*cachedResultList)(Context&, Object* analyzer);
     void (*detachFromProcessor)(Context&, Object* analyzer);
+  };
+};
+
+struct DecoderPortBlock {
+  RecognitionPipeline* pipeline;
+  u32 settingA;  ///< these two are the host's, and nobody reads them
+  u16 settingB;
+};
+static_assert(sizeof(void*) != 4 || sizeof(DecoderPortBlock) == 12);
+
+/// While a port is attached to a recognizer, the host delivers the recognizer's input to the port.
+struct DecoderPortOperations {
+  static constexpr u32 typeId = TypeId::DecoderPort;
+  struct Statics {
+    i32 (*attachPortObject)(Context&, Object* port, HostRecognizerRoot*);
+    void (*detachPortObject)(Context&, Object* port, HostRecognizerRoot*);
+    CharacterRecognizer* (*portRecognizer)(Context&, Object* port);
   };
 };
 

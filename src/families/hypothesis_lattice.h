@@ -2,8 +2,7 @@
 // hypothesis is a node at the position where it ends, with links to what may come before and after it.
 #pragma once
 
-#include "core/array.h"
-#include "core/ink/box.h"
+#include "core/ink/ink_sequences.h"
 #include "families/search_records.h"
 #include "tavorine/host_types.h"
 
@@ -16,11 +15,19 @@ struct InkSegment;
 /// A run of points of one stroke of the processed ink.
 struct Piece {
   u32 stroke, first, end;
+  friend bool operator==(const Piece&, const Piece&) = default;
 };
+
+inline std::span<const Point<f32>> pointsOfPiece(const WideSequenceList& ink, const Piece& piece) {
+  return ink.sequence(piece.stroke).subspan(piece.first, piece.end - piece.first);
+}
+inline Box boxOfPiece(const WideSequenceList& ink, const Piece& piece) {
+  return boundsOfPointsF32(pointsOfPiece(ink, piece));
+}
 
 /// The pieces of one segment, the smallest unit that the lattice deals in.
 struct PieceList {
-  Array<Piece> items;
+  std::span<const Piece> items;
   u8 delayed = 0;  ///< written later than its place says, like the dot of an i
 };
 
@@ -40,6 +47,21 @@ struct LatticeAttachment {
 };
 
 enum class NodeKind : u32 { Ink, Item };  ///< Item: typed text, a box or a separator
+
+inline constexpr i32 StartPosition = -1;       ///< where every path begins
+inline constexpr u16 StartHypothesis = 65535;  ///< the start as a predecessor
+/// The node of a hypothesis that a view makes up. Asked about, it is an item without a box.
+inline constexpr u32 NoNode = 0xFFFFFFFF;
+inline constexpr u16 NoGroup = 65535;
+inline constexpr InkMark NoInkMark = InkMark(0xFFFFFFFF);
+
+/// What a pre-check says about a step.
+enum Precheck : i8 {
+  PrecheckOpen = -1,  ///< no opinion: the model applies its own cost
+  PrecheckRefused = 0,
+  PrecheckAccepted = 1,
+  PrecheckOpenAtItem = 2,  ///< the same for a step from or to an item on the same line
+};
 
 using HypothesisVisitor = void (*)(Context&, void* user, i32 position, u16 hypothesis, i32 word, u8 unmarked, Label);
 
@@ -97,6 +119,11 @@ struct HypothesisLattice : Object {
   };
 
   static constexpr u32 familyId = TypeId::HypothesisLattice;
+
+  /// The range view has this table without being of this family's type.
+  static bool isMember(Context& ctx, const Object* object) {
+    return ctx.isInstanceOf(object, familyId) || ctx.isInstanceOf(object, TypeId::LatticeRangeView);
+  }
 
   const Methods& methods() const { return methodsOf(*this); }
 
@@ -162,12 +189,29 @@ struct HypothesisLattice : Object {
   u8 directSeparatorCosts(Context& ctx) { return methods().directSeparatorCosts(ctx, this); }
   /// A soft break lies before it.
   u8 separatorMarkAt(Context& ctx, i32 position) { return methods().separatorMarkAt(ctx, this, position); }
-  /// One for each StepKind. 1 accepted, 0 refused, -1 or 2 no opinion: the model applies its own cost.
+  /// One for each StepKind; the answer is a Precheck.
   i8 precheckStep0(Context& ctx, PathStep& step) { return methods().precheckStep0(ctx, this, step); }
   i8 precheckStep4(Context& ctx, PathStep& step) { return methods().precheckStep4(ctx, this, step); }
   i8 precheckStep1(Context& ctx, PathStep& step) { return methods().precheckStep1(ctx, this, step); }
   i8 precheckStep2(Context& ctx, PathStep& step) { return methods().precheckStep2(ctx, this, step); }
   i8 precheckStep3(Context& ctx, PathStep& step) { return methods().precheckStep3(ctx, this, step); }
+  /// The one for the step's kind.
+  i8 precheckStep(Context& ctx, PathStep& step) {
+    switch (step.kind) {
+      case StepKind::Join:
+        return precheckStep0(ctx, step);
+      case StepKind::LineBreak:
+        return precheckStep1(ctx, step);
+      case StepKind::Space:
+        return precheckStep2(ctx, step);
+      case StepKind::NoBreakSpace:
+        return precheckStep3(ctx, step);
+      case StepKind::Gap:
+        return precheckStep4(ctx, step);
+      default:
+        return PrecheckOpen;
+    }
+  }
   void inkPointsBetween(Context& ctx, i32 startKey, i32 endKey, u8 beforeInk, CallerItemBuffer* out) {
     methods().inkPointsBetween(ctx, this, startKey, endKey, beforeInk, out);
   }

@@ -36,7 +36,7 @@ struct LineMetrics {
 /// What a filter recognised before the lattice is built.
 struct SegmentResult {
   static constexpr u32 MostLabels = 20;
-  Array<ResultItem> ranges;
+  Array<ResultItem> ranges;  ///< `input` is a stroke of the processed ink, `point` a point of that stroke
   f32 minX = 0, maxX = 0, minY = 0, maxY = 0;
   Label labels[MostLabels] = {};  ///< the best first
   struct {
@@ -68,7 +68,10 @@ struct InkSegment {
   SegmentResult* resultLink = nullptr;  ///< set when there is only one
   u8 horizontal = 0;                    ///< the writing runs along x
   i32 identicalSegment = -1;            ///< the same segment in the previous record
-  i32 prefixValue = -1;                 ///< strokes that it begins with like the previous one
+  i32 prefixValue = 0;                  ///< strokes that it begins with like the previous one; -1 none
+  // The processor's own.
+  bool guideResolved = false;  ///< `lineIndex` names no line guide any more
+  bool linksResult = false;    ///< `resultLink` is to point at its first result, wherever that comes to lie
 };
 
 /// The class that lattice and separator rules go by.
@@ -128,7 +131,8 @@ struct ProcessedInkView {
   }
   const WideSequenceList* ink(Context& ctx) const { return methods->ink(ctx, object); }
   u32 inputFlags(Context& ctx) const { return methods->inputFlags(ctx, object); }
-  /// At most one of the last two. On success the record has taken ink and map over.
+  /// At most one of the last two: for each new point the present point that it stands for, the strokes staying the
+  /// same; or for each new stroke the present one that it is. On success the record has taken ink and map over.
   bool replaceInk(Context& ctx, WideSequenceList* newInk, Array<u32>* pointMap, const u16* strokeOrder) const {
     return methods->replaceInk(ctx, object, newInk, pointMap, strokeOrder) != 0;
   }
@@ -149,7 +153,7 @@ struct ProcessedInkView {
   /// Right to left.
   u8 strokeFlag(Context& ctx, u32 stroke) const { return methods->strokeFlag(ctx, object, stroke); }
   u8 boxStrokeFlag(Context& ctx, u32 list) const { return methods->boxStrokeFlag(ctx, object, list); }
-  /// Where a point came from.
+  /// Where a point came from. The record after it may be read too: the table ends with one that equals no place.
   const SourcePosition* sourcePosition(Context& ctx, u32 stroke, u32 point) const {
     return methods->sourcePosition(ctx, object, stroke, point);
   }

@@ -37,8 +37,9 @@ struct RecognitionDecoder : Object {
     void* unused19;
     i32 (*labelMask)(Context&, Self*, u8* mask);  // 20, may be missing
     void* unused21;
-    i32 (*runWithLimit)(Context&, Self*, i32 limit);         // 22
-    i32 (*settingChanged)(Context&, Self*, u32 propertyId);  // 23, may be missing
+    i32 (*runWithLimit)(Context&, Self*, i32 limit);               // 22
+    i32 (*settingChanged)(Context&, Self*, u32 propertyId);        // 23, may be missing
+    Object* (*getLexicalDecoderItem)(Context&, Self*, i32 index);  // may be missing
   };
 
   static constexpr u32 familyId = TypeId::RecognitionDecoder;
@@ -91,6 +92,9 @@ struct RecognitionDecoder : Object {
   bool labelMask(Context& ctx, u8* mask) { return methods().labelMask(ctx, this, mask) != 0; }
   bool runWithLimit(Context& ctx, i32 limit) { return methods().runWithLimit(ctx, this, limit) != 0; }
   bool settingChanged(Context& ctx, u32 propertyId) { return methods().settingChanged(ctx, this, propertyId) != 0; }
+  /// The resource that a word of a result names: the language for -1, else that of this search group. Groups are not
+  /// numbered as `resourceAt` counts. Null: there is none.
+  Object* getLexicalDecoderItem(Context& ctx, i32 index) { return methods().getLexicalDecoderItem(ctx, this, index); }
 };
 static_assert(offsetof(RecognitionDecoder::Methods, settingChanged) == 23 * sizeof(void*));
 

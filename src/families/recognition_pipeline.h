@@ -49,6 +49,11 @@ class RecognitionPipeline : public LightQueryObject {
   /// Must come before anything that the result reads from is changed, run or released: a result that somebody else
   /// still holds is given all its text, any other one is dropped. There is no result then until a run has finished.
   void letResultGo(Context&);
+  /// The same, and the decoder forgets its search: nobody asks the recognizer any more about what it has read.
+  void forgetReading(Context&);
+
+  /// One of the three PipelineBits.
+  bool pipelineBit(u32 index) const { return (flags & (0x100 << index)) != 0; }
 
   /// Labels as they were read, and absolute costs.
   bool wantsRawResults() const { return ownerFlag != 0 || option65 != 0; }

@@ -35,6 +35,17 @@ void LabelPathTrie::release() {
   pagePool_.reset();
 }
 
+bool LabelPathTrie::copyPathUnder(Context& ctx, LabelPathNode* base, LabelPathNode*& path) {
+  if (!base || !path) {
+    if (base) path = base;
+    return true;
+  }
+  LabelPathNode* before = path->parent;
+  if (!copyPathUnder(ctx, base, before)) return false;
+  path = cacheCellForLabel(ctx, before, path->label);
+  return path != nullptr;
+}
+
 LabelPathNode* LabelPathTrie::addPage(Context& ctx, LabelPathNode* node, LabelPathNode**& pages, u32 key) {
   const HostItemPool::Statics& pools = statics<HostItemPool>(ctx);
   if (!pages) pages = static_cast<LabelPathNode**>(pools.take(ctx, tablePool_.get()));

@@ -31,6 +31,9 @@ class LabelPathTrie {
     return addPage(ctx, node, pages, key);
   }
 
+  /// Replaces a path by `base` followed by its labels. False: no memory.
+  bool copyPathUnder(Context&, LabelPathNode* base, LabelPathNode*& path);
+
   /// Set when there was no memory. A search clears it first and looks at it once per position, not after every path.
   bool outOfMemory = false;
 

@@ -58,7 +58,7 @@ class AutomatonResource316 final : public LinguisticResource {
   }
 
   /// Whatever the kind of classifier.
-  bool isPossible(u64 cost) const { return costs_[0][cost] < f32(CostImpossible / CostUnit); }
+  bool isPossible(u64 cost) const { return costs_[0][size_t(cost)] < f32(CostImpossible / CostUnit); }
 
   u8 optionByte_ = 0;  ///< loaded and written back unchanged
   u16 singleCount_ = 0, chainedCount_ = 0;

@@ -51,6 +51,11 @@ void RecognitionPipeline::letResultGo(Context& ctx) {
   ctx.uses->releaseUse(ctx, old);
 }
 
+void RecognitionPipeline::forgetReading(Context& ctx) {
+  letResultGo(ctx);
+  if (consumer) consumer->reset(ctx, 1);
+}
+
 bool RecognitionPipeline::resetPipelineInput(Context& ctx, i32 keep) {
   letResultGo(ctx);
   const auto* input = recognizer ? interfaceOf<InkInput<f32>>(ctx, recognizer, InkInputFull) : nullptr;

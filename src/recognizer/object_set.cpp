@@ -105,11 +105,9 @@ bool ObjectSet::addList(Context& ctx, ResourceList* list) {
   Used language(ctx, simpleResource_.get());
   const u32 linguisticCount = linguisticResources_.count();
 
-  bool added = true;
-  for (u32 i = 0, count = list->flattenedCount(ctx); added && i < count; i++) {
-    ResourceBase* resource = list->flattenedItem(ctx, i);
-    added = !accepts(ctx, resource) || add(ctx, resource);
-  }
+  const bool added = list->forEachFlattened(ctx, ResourceList::Order::Forwards, [&](ResourceBase* resource) {
+    return !accepts(ctx, resource) || add(ctx, resource);
+  });
   Object* const object = list;
   if (added && statics<HostList>(ctx).append(ctx, nestedLists_.get(), &object, 1)) return true;
 
@@ -162,10 +160,10 @@ bool ObjectSet::contains(Context& ctx, const Object* object) {
 bool ObjectSet::remove(Context& ctx, Object* object) {
   if (!contains(ctx, object)) return ctx.fail(ErrorArgumentMismatch, object);
   if (ResourceList* list = asResourceList(ctx, object)) {
-    for (u32 i = list->flattenedCount(ctx); i-- > 0;) {
-      ResourceBase* resource = list->flattenedItem(ctx, i);
+    list->forEachFlattened(ctx, ResourceList::Order::Backwards, [&](ResourceBase* resource) {
       if (contains(ctx, resource)) remove(ctx, resource);
-    }
+      return true;
+    });
     const i32 place = statics<HostList>(ctx).find(ctx, nestedLists_.get(), list);
     return statics<HostList>(ctx).remove(ctx, nestedLists_.get(), u32(place), 1) != 0;
   }

@@ -59,7 +59,7 @@ CharacterRecognizer* RecognizerWithParts::front(Context& ctx) {
 
 /// The analyzer no longer works in the front's ink processor.
 void RecognizerWithParts::leaveProcessor(Context& ctx) {
-  CharacterRecognizer* reader = analyzer_ ? front(ctx) : nullptr;
+  CharacterRecognizer* reader = std::exchange(analyzedFront_, nullptr);
   if (reader && statics<FrontOperations>(ctx).inkProcessor(ctx, reader)) {
     statics<AnalyzerOperations>(ctx).detachFromProcessor(ctx, analyzer_.get());
   }
@@ -75,21 +75,20 @@ bool RecognizerWithParts::startAgain(Context& ctx) {
   return interfaceOf<ChangeNotification>(ctx, this)->changed(ctx, this, 1) != 0;
 }
 
-bool RecognizerWithParts::readInk(Context& ctx, Progress callback, void* user) {
-  CharacterRecognizer* reader = front(ctx);
-  if (port_->twoPass()) {
-    ClassifierResource* resource = pipeline_->recognizer->getClassifierResource(ctx);
-    if (resource && (!reader || resource->getResourceKind(ctx) != ClassifierKind::Mixed)) {
-      return ctx.fail(ErrorNotReady, this);
-    }
-  }
+bool RecognizerWithParts::checkTwoPass(Context& ctx) {
+  ClassifierResource* resource = port_->twoPass() ? pipeline_->recognizer->getClassifierResource(ctx) : nullptr;
+  if (!resource || (front(ctx) && resource->getResourceKind(ctx) == ClassifierKind::Mixed)) return true;
+  return ctx.fail(ErrorNotReady, this);
+}
+
+bool RecognizerWithParts::takeInk(Context& ctx) {
   if (!pipeline_->applyResourceDefaults(ctx) || !statics<HostRecognizerRoot>(ctx).deliver(ctx, this)) return false;
-  if (analyzer_ && reader) {
-    if (!reader->prepareRecognition(ctx)) return false;
-    InkProcessor* processor = statics<FrontOperations>(ctx).inkProcessor(ctx, reader);
-    if (!statics<AnalyzerOperations>(ctx).attachToProcessor(ctx, analyzer_.get(), processor)) return false;
-  }
-  return pipeline_->runPipeline(ctx, callback, user);
+  CharacterRecognizer* reader = front(ctx);
+  if (!analyzer_ || !reader) return true;
+  if (!reader->prepareRecognition(ctx)) return false;
+  analyzedFront_ = reader;
+  InkProcessor* processor = statics<FrontOperations>(ctx).inkProcessor(ctx, reader);
+  return statics<AnalyzerOperations>(ctx).attachToProcessor(ctx, analyzer_.get(), processor) != 0;
 }
 
 }  // namespace tavorine

@@ -35,8 +35,10 @@ class RecognizerWithParts : public RecognizerBase {
   bool makeCurrent(Context&, CharacterRecognizer*);
   /// All ink is to be read from its beginning.
   bool startAgain(Context&);
-  /// Takes the ink that is new and reads it.
-  bool readInk(Context&, Progress, void* user);
+  /// Two passes are only for a front whose bundle reads ink and typed text.
+  bool checkTwoPass(Context&);
+  /// Fills the unset settings, hands the recognizer the ink that is new, and lets the analyzer in.
+  bool takeInk(Context&);
   /// The recognizer front, when that is what reads the ink.
   CharacterRecognizer* front(Context&);
   void leaveProcessor(Context&);
@@ -44,6 +46,7 @@ class RecognizerWithParts : public RecognizerBase {
   Part<ResourceListOwner> owner_;
   Part<RecognizerPort> port_;
   Used<Object> analyzer_;
+  CharacterRecognizer* analyzedFront_ = nullptr;  ///< in whose ink processor the analyzer works
   LightPart<RecognitionPipeline> pipeline_;
 };
 

@@ -72,23 +72,10 @@ bool ResourceList::occursBefore(Context& ctx, const Place* place, const Object* 
   return false;
 }
 
-template <class Visit>
-bool ResourceList::visitFlattened(Context& ctx, const Place* outer, Visit& visit) {
-  for (u32 i = 0; i < items_->count; i++) {
-    const Place place = {*this, i, outer};
-    if (ResourceList* list = asResourceList(ctx, item(i))) {
-      if (!list->visitFlattened(ctx, &place, visit)) return false;
-    } else if (!occursBefore(ctx, &place, item(i)) && !visit(item(i))) {
-      return false;
-    }
-  }
-  return true;
-}
-
 u32 ResourceList::flattenedCount(Context& ctx) {
   u32 count = 0;
   auto countEach = [&](ResourceBase*) { return ++count > 0; };
-  visitFlattened(ctx, nullptr, countEach);
+  forEachFlattened(ctx, Order::Forwards, countEach);
   return count;
 }
 
@@ -99,7 +86,7 @@ ResourceBase* ResourceList::flattenedItem(Context& ctx, u32 index) {
     if (passed++ == index) found = resource;
     return !found;
   };
-  visitFlattened(ctx, nullptr, stopAtIndex);
+  forEachFlattened(ctx, Order::Forwards, stopAtIndex);
   return found ? found : ctx.fail(ErrorIndexOutOfRange, index);
 }
 
@@ -109,7 +96,7 @@ ResourceBase* ResourceList::firstOfFamily(Context& ctx, u32 familyId) {
     if (ctx.isInstanceOf(resource, familyId)) found = resource;
     return !found;
   };
-  visitFlattened(ctx, nullptr, stopAtFamily);
+  forEachFlattened(ctx, Order::Forwards, stopAtFamily);
   return found;
 }
 
@@ -140,7 +127,7 @@ bool ResourceList::storedForm(Form& form) {
       first = false;
       return separated && form.object(Used<ResourceBase>(form.ctx, resource), ResourceBase::typeId);
     };
-    return form.number(flattenedCount(form.ctx)) && visitFlattened(form.ctx, nullptr, store);
+    return form.number(flattenedCount(form.ctx)) && forEachFlattened(form.ctx, Order::Forwards, store);
   }
 }
 

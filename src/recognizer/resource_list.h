@@ -24,6 +24,13 @@ class ResourceList final : public ResourceBase {
 
   // ---- with the lists in it ----
 
+  enum class Order { Forwards, Backwards };
+  /// Calls `visit` with each resource of the flat sequence until it returns false. The whole walk costs no more than
+  /// asking for one item by its index.
+  template <class Visit>
+  bool forEachFlattened(Context& ctx, Order order, Visit visit) {
+    return visitFlattened(ctx, order, nullptr, visit);
+  }
   u32 flattenedCount(Context&);
   ResourceBase* flattenedItem(Context&, u32 index);
   /// Whether the resource is in this list or in one below it.
@@ -52,9 +59,8 @@ class ResourceList final : public ResourceBase {
     u32 index;
     const Place* outer;
   };
-  /// Calls `visit` with each resource of the flat sequence until it returns false.
   template <class Visit>
-  bool visitFlattened(Context&, const Place* outer, Visit& visit);
+  bool visitFlattened(Context&, Order, const Place* outer, Visit& visit);
   /// Whether the resource is one of the first `count` items or in a list among them.
   bool hasAmongFirst(Context&, u32 count, const Object* resource);
   static bool occursBefore(Context&, const Place*, const Object* resource);
@@ -66,6 +72,20 @@ class ResourceList final : public ResourceBase {
 
 /// The object as a list, or null when it is none.
 ResourceList* asResourceList(Context&, Object*);
+
+template <class Visit>
+bool ResourceList::visitFlattened(Context& ctx, Order order, const Place* outer, Visit& visit) {
+  for (u32 step = 0; step < items_->count; step++) {
+    const u32 i = order == Order::Forwards ? step : items_->count - 1 - step;
+    const Place place = {*this, i, outer};
+    if (ResourceList* list = asResourceList(ctx, item(i))) {
+      if (!list->visitFlattened(ctx, order, &place, visit)) return false;
+    } else if (!occursBefore(ctx, &place, item(i)) && !visit(item(i))) {
+      return false;
+    }
+  }
+  return true;
+}
 
 /// Interface 152 for a class with these four operations.
 template <class T>

@@ -70,10 +70,10 @@ bool ResourceListOwner::add(Context& ctx, Object* added) {
   if (!resources_->add(ctx, added)) return false;
 
   // A part may drop others while it takes one, so the new ones are noted first.
-  Array<ResourceBase*, GrowExactly> reached;
-  bool attached = reached.resizeForOverwrite(ctx, resources_->flattenedCount(ctx) - before);
-  for (u32 i = 0; i < reached.count(); i++) reached[i] = resources_->flattenedItem(ctx, before + i);
-  for (u32 i = 0; attached && i < reached.count(); i++) attached = attachToParts(ctx, reached[i]);
+  Array<ResourceBase*> reached;
+  bool attached = resources_->forEachFlattened(ctx, ResourceList::Order::Forwards,
+                                               [&](ResourceBase* resource) { return reached.append(ctx, resource); });
+  for (u32 i = before; attached && i < reached.count(); i++) attached = attachToParts(ctx, reached[i]);
   if (!attached) remove(ctx, added);
   return attached;
 }
@@ -84,9 +84,10 @@ bool ResourceListOwner::remove(Context& ctx, Object* removed) {
   if (!resources_->remove(ctx, removed)) return false;
   const auto leave = [&](ResourceBase* resource) {
     if (!resources_->containsResource(ctx, resource)) detachFromParts(ctx, resource);
+    return true;
   };
   if (ResourceList* list = asResourceList(ctx, removed)) {
-    for (u32 i = list->flattenedCount(ctx); i-- > 0;) leave(list->flattenedItem(ctx, i));
+    list->forEachFlattened(ctx, ResourceList::Order::Backwards, leave);
   } else {
     leave(static_cast<ResourceBase*>(removed));
   }

@@ -36,7 +36,7 @@ bool RecognizerB::run(Context& ctx, Progress callback, void* user) {
     if (!hasDecoder && !port_->prepareDecoder(ctx, *pipeline_)) return false;
     if (hasDecoder) port_->decoder()->attachRecognizer(ctx, members_->member());
   }
-  return readInk(ctx, callback, user);
+  return checkTwoPass(ctx) && takeInk(ctx) && pipeline_->runPipeline(ctx, callback, user);
 }
 
 }  // namespace tavorine

@@ -81,7 +81,7 @@ void TypedMemberList::detachResource(Context& ctx, ResourceBase* resource, Resou
   ClassifierResource** end = heldResources_ + heldCount_;
   ClassifierResource** found = std::find(heldResources_, end, resource);
   if (found == end && resource != labelFilter_) return;
-  if (member_) pausePipeline(ctx, member_->pipeline);
+  if (member_ && member_->pipeline) member_->pipeline->forgetReading(ctx);
   memberCurrent_ = false;
   if (found == end) {
     labelFilter_ = nullptr;
@@ -99,13 +99,6 @@ void TypedMemberList::detachResource(Context& ctx, ResourceBase* resource, Resou
 }
 
 // ---- the member ----
-
-/// What was read so far is gone: nobody may ask the member about it once its resources change.
-void TypedMemberList::pausePipeline(Context& ctx, RecognitionPipeline* pipeline) {
-  if (!pipeline) return;
-  pipeline->letResultGo(ctx);
-  if (pipeline->consumer) pipeline->consumer->reset(ctx, 1);
-}
 
 bool TypedMemberList::bindMember(Context& ctx) {
   return binder_->bindResources(ctx, member_.get(), heldResources_[0], heldResources_[1], heldResources_[2]) != 0;
@@ -130,7 +123,7 @@ TypedMemberList::State TypedMemberList::isMemberCurrent(Context& ctx) {
 
 bool TypedMemberList::prepareMemberList(Context& ctx, RecognitionPipeline& pipeline) {
   if (heldCount_ == 0) return ctx.fail(ErrorNoTarget);
-  pausePipeline(ctx, &pipeline);
+  pipeline.forgetReading(ctx);
   pipeline.attachPipelineRecognizer(nullptr);
   memberCurrent_ = false;
 

@@ -46,7 +46,6 @@ class TypedMemberList final : public Object {
   bool attachClassifier(Context&, ClassifierResource*, ResourceListOwner*);
   bool attachFilter(Context&, LabelFilterResource*, ResourceListOwner*);
   bool bindMember(Context&);
-  static void pausePipeline(Context&, RecognitionPipeline*);
 
   Class* memberClass_ = nullptr;
   const ResourceBinder* binder_ = nullptr;  ///< of the member class

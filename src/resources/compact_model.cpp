@@ -36,8 +36,11 @@ bool CompactModel512::deriveBands(Context& ctx) {
 }
 
 bool CompactModel512::deriveSlots(Context& ctx) {
+  return CompactModel::deriveSlots(ctx, i32(std::ranges::find(groupValues, 0u) - groupValues.begin()));
+}
+
+bool CompactModel::deriveSlots(Context& ctx, i32 neutralRow) {
   const u32 entryCount = labelGroup.count();
-  const i32 neutralRow = i32(std::ranges::find(groupValues, 0u) - groupValues.begin());
   if (groupValues.count() > MaximumGroupRows || neutralRow >= i32(MaximumGroupRows) ||
       !areIndices(labelGroup, groupValues.count()) || !areIndices(labelPrimaryShape, u32(shapeCount)) ||
       !areIndices(labelSecondaryShape, u32(shapeCount))) {
@@ -83,14 +86,15 @@ bool CompactModel512::build(Context& ctx, const Source& source) {
   if (groupValues.assign(ctx, source.groupValues) && labelGroup.assign(ctx, source.labelGroup) &&
       labelPrimaryShape.assign(ctx, source.labelPrimaryShape) &&
       labelSecondaryShape.assign(ctx, source.labelSecondaryShape) && shapeCodes.assign(ctx, source.shapeCodes) &&
-      shapeBands.assign(ctx, source.shapeBands) && sizeReliable.assign(ctx, source.sizeReliable) && deriveSlots(ctx)) {
+      shapeBands.assign(ctx, source.shapeBands) && sizeReliable.assign(ctx, source.sizeReliable) &&
+      CompactModel::deriveSlots(ctx, 0)) {
     return true;
   }
   *this = {};
   return false;
 }
 
-bool CompactModel512::remapLabels(Context& ctx, u32 newLabelCount, std::span<const Label> map) {
+bool CompactModel::remapLabels(Context& ctx, u32 newLabelCount, std::span<const Label> map) {
   struct {
     Array<i8>* entries;
     u32 valueCount;
@@ -116,7 +120,7 @@ bool CompactModel512::remapLabels(Context& ctx, u32 newLabelCount, std::span<con
   return true;
 }
 
-u32 CompactModel512::memorySize() const {
+u32 CompactModel::memorySize() const {
   u32 size = groupValues.memorySize() + labelGroup.memorySize() + shapeCodes.memorySize() +
              labelPrimaryShape.memorySize() + labelSecondaryShape.memorySize() + shapeBands.memorySize() +
              sizeReliable.memorySize() + slotGroupValue.memorySize() + slotShape.memorySize();

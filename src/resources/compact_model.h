@@ -8,11 +8,33 @@
 
 namespace tavorine {
 
-struct CompactModel512 : ClassModel {
-  static constexpr u32 formatVersion = 512;
+/// What the two stored bodies share.
+struct CompactModel : ClassModel {
   /// A group index has room for the row that neutral readings take when no group is neutral.
   static constexpr u32 MaximumGroupRows = 7, MaximumShapeCount = 64;
-  static constexpr u32 MaximumSlotCount = 64;  ///< decoders keep a slot in six bits
+  static constexpr u32 MaximumSlotCount = 127;  ///< a search that packs slots into fewer bits must check
+
+  /// Follows an alphabet to new labels: old label i becomes map[i]. Labels that nothing moves to are in group 0 and
+  /// have shape 0. On failure nothing changes.
+  bool remapLabels(Context&, u32 newLabelCount, std::span<const Label> map);
+
+  u32 memorySize() const;
+
+ protected:
+  /// Numbers the (category, shape) pairs in the order in which labels use them. False: an index leads outside its
+  /// table, or no memory.
+  bool deriveSlots(Context&, i32 neutralRow);
+
+  /// Padding to a multiple of 4. Where the body will lie is not known when it is measured: a gap counts as the widest.
+  template <class Form>
+  static bool storedGap(Form& form) {
+    if constexpr (std::is_same_v<Form, FormSizer>) return form.add(3);
+    return form.align(4);
+  }
+};
+
+struct CompactModel512 : CompactModel {
+  static constexpr u32 formatVersion = 512;
 
   /// Per-label arrays have an entry for each label and three more for the virtual ones.
   struct Source {
@@ -22,22 +44,14 @@ struct CompactModel512 : ClassModel {
     std::span<const ShapeBand> shapeBands;
     std::span<const u8> sizeReliable;
   };
-  /// After a failure the model is empty.
+  /// Group 0 counts as the neutral one. After a failure the model is empty.
   bool build(Context&, const Source&);
-
-  /// Follows an alphabet to new labels: old label i becomes map[i]. Labels that nothing moves to are in group 0 and
-  /// have shape 0. On failure nothing changes.
-  bool remapLabels(Context&, u32 newLabelCount, std::span<const Label> map);
 
   /// The body alone. Its owner stores the version before it and knows the number of labels.
   template <class Form>
   bool storedForm(Form& form, u32 labelCount, u32 version);
 
-  u32 memorySize() const;
-
  private:
-  /// Numbers the (category, shape) pairs in the order in which labels use them. False: an index leads outside its
-  /// table, or no memory.
   bool deriveSlots(Context&);
   bool deriveBands(Context&);
 };
@@ -49,8 +63,8 @@ bool CompactModel512::storedForm(Form& form, u32 labelCount, u32 version) {
     return form.ctx.fail(ErrorNotReady, this);
   }
   u8 groupCount = u8(groupValues.count()), storedShapeCount = u8(shapeCount);
-  if (!form.number(groupCount) || !form.align(4) || !form.array(groupValues, groupCount) ||
-      !form.array(labelGroup, entryCount) || !form.number(storedShapeCount) || !form.align(4) ||
+  if (!form.number(groupCount) || !storedGap(form) || !form.array(groupValues, groupCount) ||
+      !form.array(labelGroup, entryCount) || !form.number(storedShapeCount) || !storedGap(form) ||
       !form.array(shapeCodes, storedShapeCount) || !form.array(labelPrimaryShape, entryCount) ||
       !form.array(labelSecondaryShape, entryCount)) {
     return false;

@@ -11,11 +11,11 @@ bool FeatureResource::hasGroup(u32 group) const {
     case RasterFeatures:
       return rasterFeatureCount(featureFlags, featureSizeA, featureSizeB) > 0;
     case RunFeatures:
-      return (classifierFlags & 0x000F) != 0;
+      return (classifierFlags & RunFeatureBits) != 0;
     case ShapeGridFeatures:
-      return (classifierFlags & 0x3000) != 0;
+      return (classifierFlags & ShapeGridBits) != 0;
     default:
-      return (classifierFlags & 0xC000) != 0;
+      return knowsDirectionGrid && (classifierFlags & DirectionGridBits) != 0;
   }
 }
 
@@ -39,10 +39,10 @@ FeatureClassifierSettings FeatureResource::featureClassifierSettings(u32 usedFla
           .shapeGridCount = 1,
           .shapeGridColumns = &classifierLimitA,
           .shapeGridRows = &classifierLimitB,
-          .directionGridCount = 0,
-          .directionGridColumns = nullptr,
-          .directionGridRows = nullptr,
-          .tightExtents = 1,
+          .directionGridCount = knowsDirectionGrid,
+          .directionGridColumns = &classifierLimitC,
+          .directionGridRows = &classifierLimitD,
+          .tightExtents = tightExtents,
           .variant = classifierOption};
 }
 
@@ -51,13 +51,28 @@ KeyedObjectTable* FeatureResource::examples(Context& ctx) const {
   return ctx.isInstanceOf(object, KeyedObjectTable::typeId) ? static_cast<KeyedObjectTable*>(object) : nullptr;
 }
 
-u32 FeatureResource::networkCount(std::span<const Owned<WeightBlob>> networks) {
+bool FeatureResource::readLegacyOrder(FormReader& form, bool narrow, LegacyAlphabetOrder& order,
+                                      std::initializer_list<u16*> specialOutputs) {
+  const auto read = [&](u16& output) {
+    if (!narrow) return form.number(output);
+    if (!form.numberAs<u8>(output)) return false;
+    if (output == UINT8_MAX) output = LabelNone;
+    return true;
+  };
+  return order.entries.resize(form.ctx, outputCount) && std::ranges::all_of(order.entries, read) &&
+         std::ranges::all_of(specialOutputs, [&](u16* output) { return read(*output); });
+}
+
+u32 FeatureResource::networkCount(Blobs networks) {
   return u32(std::ranges::count_if(networks, [](const Owned<WeightBlob>& network) { return bool(network); }));
 }
 
-bool FeatureResource::connectNetworks(Context& ctx, std::span<const Owned<WeightBlob>> first,
-                                      std::span<const Owned<WeightBlob>> second) {
-  if (outputCount > labelCount(ctx)) return ctx.fail(ErrorBadFormat, outputCount);
+bool FeatureResource::connectNetworks(Context& ctx, Blobs networks, Blobs stages, Blobs clusterNetworks) {
+  const u32 labels = labelCount(ctx);
+  if (!labelSet || outputCount > labels) return ctx.fail(ErrorBadFormat, outputCount);
+  if (!std::ranges::all_of(groupMembers, [=](Label label) { return label < labels; })) {
+    return ctx.fail(ErrorBadFormat, groupMembers.data());
+  }
 
   // The engines themselves know which settings they can work with and how long their vectors are.
   InkFeatureExtractor extractor;
@@ -74,15 +89,17 @@ bool FeatureResource::connectNetworks(Context& ctx, std::span<const Owned<Weight
       trajectoryFeatureCount(featureFlags, featureSizeA), rasterFeatureCount(featureFlags, featureSizeA, featureSizeB),
       classifier->featureCountGroupA(), classifier->featureCountGroupB(), classifier->featureCountGroupC()};
 
-  for (u32 group = 0; group < first.size(); group++) {
-    WeightBlob* features = first[group].get();
+  for (u32 group = 0; group < networks.size(); group++) {
+    WeightBlob* features = networks[group].get();
     if (!features) continue;
     const u32 outputs = outputCount + 1u;
     if (features->shape().inputCount > u32(vectorLengths[group]) || features->shape().outputCount < outputs) {
       return ctx.fail(ErrorBadFormat, features);
     }
     features->setOutputCount(ctx, i32(outputs));
-    WeightBlob* stage = second[group].get();
+    const WeightBlob* clusters = blobAt(clusterNetworks, group);
+    if (clusters && clusters->shape().inputCount > u32(vectorLengths[group])) return ctx.fail(ErrorBadFormat, clusters);
+    WeightBlob* stage = blobAt(stages, group);
     if (!stage) continue;
     if (stage->methodTable != features->methodTable || stage->shape().inputCount > features->shape().hiddenCount ||
         stage->shape().outputCount < outputs) {
@@ -93,7 +110,7 @@ bool FeatureResource::connectNetworks(Context& ctx, std::span<const Owned<Weight
   return true;
 }
 
-u32 FeatureResource::networkMemorySize(Context& ctx, std::span<const Owned<WeightBlob>> networks) {
+u32 FeatureResource::networkMemorySize(Context& ctx, Blobs networks) {
   u32 size = 0;
   for (const Owned<WeightBlob>& network : networks) size += network ? network->blobMemorySize(ctx) : 0;
   return size;

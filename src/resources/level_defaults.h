@@ -20,6 +20,14 @@ struct LevelDefaults {
   bool noPruning;
   i32 settleLag, wordSpan;
 };
+/// With the open positions of the pipeline's precision level.
+inline LevelDefaults usualDefaults(const RecognitionPipeline& pipeline, i32 beamWidth, bool noPruning) {
+  const i32 openPositions = atLevel(OpenPositions, pipeline.precisionStep);
+  return {.beamWidth = beamWidth, .noPruning = noPruning, .settleLag = openPositions, .wordSpan = openPositions};
+}
+constexpr LevelDefaults alternativeDefaults(i32 beamWidth) {
+  return {.beamWidth = beamWidth, .noPruning = true, .settleLag = 20, .wordSpan = 0};
+}
 void fillUnsetSettings(RecognitionPipeline&, const LevelDefaults&);
 
 /// The recognizer's options that leave out feature groups, by speed level. The faster, the fewer features.

@@ -7,6 +7,7 @@
 #include "core/labels/text_services.h"
 #include "core/task_runner.h"
 #include "decoders/plain/decoder.h"
+#include "engines/features/quick_feature_stage.h"
 #include "results/store/label_store.h"
 #include "support/small_ink_model.h"
 #include "support/test_engine.h"
@@ -46,6 +47,23 @@ struct InkStep {
   i8 shape = 0, previousShape = 0;
   LabelCategory category = LabelCategory::Plain, previousCategory = LabelCategory::Plain;
 };
+
+inline PathStep pathStepOf(const InkStep& asked, Cost& cost) {
+  PathStep step{};
+  step.position = asked.position;
+  step.previousPosition = asked.position - asked.span - 1;
+  step.hypothesis = asked.span;
+  step.span = asked.span;
+  step.previousHypothesis = asked.previousSpan;
+  step.currentClass = asked.shape;
+  step.previousClass = asked.previousShape;
+  step.column = u32(asked.category);
+  step.row = u32(asked.previousCategory);
+  step.kind = asked.kind;
+  step.label = asked.label;
+  step.cost = &cost;
+  return step;
+}
 
 /// What belongs to one recognition, in the order in which it must end.
 struct InkReader {
@@ -96,19 +114,7 @@ struct InkReader {
   /// What the classifier adds for a step, `CostImpossible` when it refuses.
   Cost costOf(const InkStep& asked, bool (AlphabeticInkClassifier::*question)(Context&, PathStep*)) {
     Cost cost = 0;
-    PathStep step{};
-    step.position = asked.position;
-    step.previousPosition = asked.position - asked.span - 1;
-    step.hypothesis = asked.span;
-    step.span = asked.span;
-    step.previousHypothesis = asked.previousSpan;
-    step.currentClass = asked.shape;
-    step.previousClass = asked.previousShape;
-    step.column = u32(asked.category);
-    step.row = u32(asked.previousCategory);
-    step.kind = asked.kind;
-    step.label = asked.label;
-    step.cost = &cost;
+    PathStep step = pathStepOf(asked, cost);
     const bool isPossible = ((*classifier).*question)(ctx, &step);
     EXPECT_EQ(isPossible, cost < CostImpossible);
     return cost;

@@ -206,7 +206,7 @@ TEST_F(AlphabeticInkLabels, ListensToStoredExamples) {
   i16 example[FeatureStageA::FeatureCount];
   ASSERT_TRUE(copyInk(ctx, drawnText("v"), ink) && inputs.init(ctx, taught, 0) &&
               inputs.readSegment(ctx, ink, 0, 1, StrokeExtent(ink.sequence(0))) &&
-              stage->computeFeatures(ctx, &inputs.fittedInk(), &isMeasured));
+              stage->computeFeatures(ctx, &inputs.features().fittedInk(), &isMeasured));
   stage->copyFeatures(ctx, example);
   const KeyedObjectTable::Parameters parameters = {1, FeatureStageA::FeatureCount, 0};
   host::Object examples = engine.create(KeyedObjectTable::typeId, &parameters, sizeof parameters);

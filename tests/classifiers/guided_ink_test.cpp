@@ -1,4 +1,4 @@
-#include "classifiers/guided_ink.h"
+#include "classifiers/common/guided_ink.h"
 
 #include <gtest/gtest.h>
 
@@ -11,7 +11,7 @@ namespace {
 
 struct GuidedInkTest : testing::Test {
   bool write(std::vector<Point<f32>> points = {{1, 2}}) {
-    return ink.addStroke(ctx, &points[0].x, sizeof points[0], &points[0].y, sizeof points[0], i32(points.size()));
+    return ink.addStroke(ctx, {&points[0].x, sizeof points[0], &points[0].y, sizeof points[0], i32(points.size())});
   }
   bool close(u32 kind, i32 classified = 0) { return ink.closeGroup(ctx, kind, classified); }
   std::vector<u32> kinds() const {
@@ -49,7 +49,7 @@ TEST_F(GuidedInkTest, CutsInkIntoGroups) {
 
 TEST_F(GuidedInkTest, RefusesStrokesWithoutPoints) {
   for (const i32 count : {0, -1}) {
-    EXPECT_FALSE(ink.addStroke(ctx, nullptr, 8, nullptr, 8, count));
+    EXPECT_FALSE(ink.addStroke(ctx, {nullptr, 8, nullptr, 8, count}));
     EXPECT_TRUE(engine.lastError() == ErrorInvalidArgument && ink.strokeCount() == 0 && ink.groups().empty());
   }
 }

@@ -39,7 +39,9 @@ TEST(StrokeFitter, KeepsCentresOrScales) {
   EXPECT_EQ(fitted({{-100, 10}, {101, 20}}, whenNeeded), (Fitted{{-100, -5}, {100, 5}}));
   EXPECT_EQ(fitted({{1000, 0}, {5000, 2000}}, whenNeeded), (Fitted{{0, 0}, {1000, 500}}));
   EXPECT_EQ(fitted({{3, 4}}, {true, false, 1000}), (Fitted{{0, 0}}));
-  EXPECT_EQ(fitted({{3, 4}, {5, 4}}, {false, true, 1000}), (Fitted{{0, 0}, {1000, 0}})) << "a flat line";
+  EXPECT_EQ(fitted({{3, 4}, {5, 4}}, {false, true, 1000}), (Fitted{{0, 0}, {2, 0}})) << "a flat line keeps its length";
+  EXPECT_EQ(fitted({{3, 0}, {3, 32767}}, whenNeeded), (Fitted{{0, 0}, {0, 32767}}));
+  EXPECT_EQ(fitted({{3, 0}, {3, 32768}}, whenNeeded), (Fitted{{0, 0}, {0, 1000}})) << "as far as there are bits";
   EXPECT_EQ(fitted({{3, 4}}, {false, true, 1000}), (Fitted{{0, 0}})) << "a dot";
 }
 

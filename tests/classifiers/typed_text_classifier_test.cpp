@@ -84,7 +84,7 @@ TEST_F(TypedTextClassifierTest, CutsTextIntoCharacters) {
       {"", ""},
       {" \n", ""},
       {"a b", "[a] [b]"},
-      {"\n a  \u00A0b", "/[a]  [b]"},
+      {"\n a  \u00A0b", "/ [a]  _[b]"},
       {"e\u0301\u00A0\u00A0x", "[e\u0301]__[x]"},
       {"a\r\nb\rc", "[a]/[b][\r][c]"},
       {"\u1112\u1161\u11AB\uAE00", "[\u1112\u1161\u11AB][\uAE00]"},

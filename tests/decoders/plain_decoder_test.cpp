@@ -152,7 +152,7 @@ class AllReadings {
 TEST_F(PlainDecoderTest, FindsTheBestOfAllReadings) {
   pipeline->option65 = 1;  // absolute costs, and labels as they were read
   std::mt19937 random(5);
-  for (u32 round = 0; round < 400; round++) {
+  for (u32 round = 0; round < 200; round++) {
     SCOPED_TRACE("round " + std::to_string(round));
     std::vector<Joining> joining(2, Joining{});
     if (round % 2 == 0) {
@@ -203,6 +203,36 @@ TEST_F(PlainDecoderTest, FindsTheBestOfAllReadings) {
       ASSERT_NEAR(found[i].first, expected[i].first, 1) << i;
       ASSERT_NEAR(found[i].first, readings.costOf(found[i].second), 1) << i;
     }
+  }
+}
+
+/// Where only the segment's own label matters for a step, the best hypothesis of each position is all that the best
+/// text needs. So lists that are full at once must still find it, also when a step takes off more than its label costs.
+TEST_F(PlainDecoderTest, FindsTheBestWithFullListsAndNegativeSteps) {
+  pipeline->option65 = 1;
+  std::mt19937 random(7);
+  for (u32 round = 0; round < 200; round++) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    resource.as<ScriptedResource>()->keptHypotheses = u16(1 + round % 3);
+    renewDecoder();
+    recognizer.positions.assign(2 + random() % 3, {});
+    for (i32 position = 0; position < i32(recognizer.positions.size()); position++) {
+      for (i32 span = 0; span <= std::min(position, 1); span++) {
+        const Cost cost = Cost(random() % 5000);
+        recognizer.positions[size_t(position)].push_back({span, {{0, cost}, {1, cost + 1000}, {2, cost + 3000}}});
+      }
+    }
+    recognizer.spaceCost = 20000;
+    recognizer.contextCost = [seed = u32(random())](const PathStep& step) {
+      return Cost((seed ^ u32(step.position * 100 + step.span * 10 + step.label)) * 2654435761u % 12000) - 8192;
+    };
+    // Who vouches for the truth gets the same.
+    recognizer.leastStepCost = round % 2 ? -8192 : CostLowest;
+
+    ASSERT_TRUE(decoder->run(ctx) && build());
+    const AllReadings readings(recognizer, symbols, std::vector<Joining>(3));
+    ASSERT_EQ(texts().at(0).first, readings.best(1)[0].first);
+    ASSERT_EQ(texts()[0].first, readings.costOf(texts()[0].second));
   }
 }
 

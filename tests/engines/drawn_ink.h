@@ -21,6 +21,25 @@ inline PointSequenceList inkOf(Context& ctx, const Strokes& strokes) {
   return ink;
 }
 
+using WideStrokes = std::vector<std::vector<Point<f32>>>;
+
+inline WideSequenceList wideInkOf(Context& ctx, const WideStrokes& strokes) {
+  WideSequenceList ink;
+  for (const auto& stroke : strokes) EXPECT_TRUE(insertWideSequence(ctx, ink, ink.count(), stroke));
+  return ink;
+}
+
+/// Ink that no pen writes.
+inline std::vector<WideStrokes> unsoundInks() {
+  const f32 nan = std::numeric_limits<f32>::quiet_NaN(), infinite = std::numeric_limits<f32>::infinity();
+  std::vector<WideStrokes> inks = {{}, {{}, {}}, {{}, {{3, 3}}, {}, {{3, 3}, {3, 3}}}};
+  for (const f32 odd : {nan, infinite, -infinite, 3e38f, -3e38f, 1e15f, -1e9f, 1e-22f, 1e-44f}) {
+    inks.push_back({{{0, 0}, {odd, 0}}});
+    inks.push_back({{{odd, odd}, {5, 5}, {9, 1}}, {{2, odd}}, {{1, 1}, {-odd, 7}, {odd, -odd}, {4, 4}}});
+  }
+  return inks;
+}
+
 /// Every point as (x * scale + dx, y * scale + dy).
 inline Strokes moved(Strokes strokes, i32 scale, i32 dx, i32 dy) {
   for (auto& stroke : strokes) {

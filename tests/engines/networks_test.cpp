@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/maths/fixed_maths.h"
 #include "engines/network_fixture.h"
 
 namespace tavorine {
@@ -280,6 +281,23 @@ TEST(FixedPointMlp, SoftmaxAtItsLimits) {
   five.set({-9, -9, -9, -9, -9});
   ASSERT_TRUE(five.network->evaluateSoftmax(ctx));
   EXPECT_EQ(five.probabilities(), std::vector<i32>(5, 0));
+}
+
+TEST(FixedPointMlp, ActivationsKeepTheirTenPlaces) {
+  NetworkEngine engine;
+  Context& ctx = engine.ctx;
+  Owned<FloatMlp> trained = trainedNetwork(ctx, {.inputCount = 1, .hiddenCount = 2, .outputCount = 2}, 0);
+  trained->weights().first.weight(1, 0) = 1;
+  for (const i16 places : {8, 10, 12}) {
+    Owned<WeightMatrixSet> blob = fixedBlob(ctx, *trained, 0, 0, {}, places);
+    Owned<NeuralNetwork> network = blob->createNetwork(ctx);
+    const f32 one = 1;
+    ASSERT_TRUE(network->setInputsF32(ctx, 0, &one, 1) && network->evaluateLogistic(ctx));
+    const i16* hidden = static_cast<const i16*>(network->hiddenBuffer(ctx));
+    EXPECT_EQ(hidden[0], 1 << places);
+    EXPECT_EQ(hidden[1], fixedMathsTables.tanh[16]) << "of 1.0";
+    EXPECT_EQ(network->getOutputQ15(ctx, 1), fixedMathsTables.sigmoid[0] << (15 - places));
+  }
 }
 
 TEST(FixedPointMlp, TwoMasksAreTwoSoftmaxes) {

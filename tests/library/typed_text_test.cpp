@@ -111,23 +111,20 @@ TEST_F(TypedTextTest, isRefusedByAFilterWithoutOneOfItsLetters) {
   EXPECT_EQ(canRead(recognizer, "he"), 0);
 }
 
-/// What comes back of typed characters: blanks at the ends are dropped, and of a run of them only the strongest kind
-/// stays.
-std::string readingOf(const std::vector<std::string>& typed) {
-  constexpr std::string_view blanks[] = {"\n", " ", "\u00A0"};
-  size_t strongest = std::size(blanks);
-  std::string text, gap;
-  for (const std::string& character : typed) {
-    const size_t kind = size_t(std::ranges::find(blanks, character) - blanks);
-    if (kind == std::size(blanks)) {
-      text += (text.empty() ? "" : gap) + character;
-      gap.clear();
-      strongest = kind;
-    } else if (kind <= strongest) {
-      if (kind < strongest) gap.clear();
-      gap += character;
-      strongest = kind;
+/// What comes back of typed characters. Blanks at the ends are dropped; of a run of them the line breaks stay, or where
+/// there is none as many blanks as it had, all like the first.
+std::string readingOf(std::span<const std::string> characters) {
+  std::string text;
+  std::vector<std::string> gap;
+  for (const std::string& character : characters) {
+    if (character == "\n" || character == " " || character == "\u00A0") {
+      gap.push_back(character);
+      continue;
     }
+    if (std::ranges::count(gap, "\n")) std::erase_if(gap, [](const std::string& blank) { return blank != "\n"; });
+    for (size_t i = 0; i < gap.size() && !text.empty(); i++) text += gap[0];
+    text += character;
+    gap.clear();
   }
   return text;
 }

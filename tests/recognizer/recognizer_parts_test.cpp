@@ -67,8 +67,9 @@ TEST_F(RecognizerPartsTest, GetWhatComesWithinReach) {
   EXPECT_TRUE(remove(language));
   EXPECT_EQ(taken(second).size(), 2u) << "it still is, in the list";
   expectRefused(ErrorArgumentMismatch, [&] { return remove(language); });
+  engine.clearError();
   owner->dropResource(ctx, static_cast<ResourceBase*>(language.get()));
-  EXPECT_EQ(engine.lastError(), ErrorArgumentMismatch) << "no error of its own";
+  EXPECT_EQ(engine.lastError(), 0u) << "no error of its own";
   EXPECT_EQ(taken(first), (Taken{otherLanguage.get()}));
   EXPECT_TRUE(owner->remove(ctx, owner->get(ctx, 1))) << "the list ends while it is taken back";
   EXPECT_TRUE(taken(first).empty());

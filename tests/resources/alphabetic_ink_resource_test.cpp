@@ -5,7 +5,7 @@
 #include "core/labels/text_services.h"
 #include "engines/features/quick_feature_stage.h"
 #include "engines/network_fixture.h"
-#include "resources/level_defaults.h"
+#include "resources/level_settings_probe.h"
 #include "support/alphabets.h"
 #include "support/stored_bytes.h"
 #include "support/stored_form_sweep.h"
@@ -292,52 +292,17 @@ TEST_F(ClassifierResource514Test, DescribesItself) {
   EXPECT_FALSE(engine.save(object)) << "has no alphabet";
 }
 
-/// Keeps the option word, as every recognizer does.
-struct OptionKeeper : CharacterRecognizer {
-  u32 flags = 0xFFFFFFFF;
-  static const Methods table;
-};
-constinit const CharacterRecognizer::Methods OptionKeeper::table = {
-    .setRecognizerFlags = [](Context&, CharacterRecognizer* self, u32 flags) -> i32 {
-      static_cast<OptionKeeper*>(self)->flags = flags;
-      return 1;
-    },
-    .getRecognizerFlags = [](Context&, CharacterRecognizer* self) { return static_cast<OptionKeeper*>(self)->flags; },
-};
-
 TEST_F(ClassifierResource514Test, FillsUnsetSettings) {
   fill(resource);
-  OptionKeeper recognizer;
-  recognizer.methodTable = &OptionKeeper::table.object;
-  // Only its settings are of interest, so that it needs no life of its own.
-  alignas(RecognitionPipeline) unsigned char storage[sizeof(RecognitionPipeline)];
-  auto& pipeline = *new (storage) RecognitionPipeline;
-  pipeline.recognizer = &recognizer;
-  const auto apply = [&](u8 speed, u8 precision, bool alternative) {
-    pipeline.speedQuality = speed;
-    pipeline.precisionStep = precision;
-    std::ranges::fill(pipeline.steppingSetting, -1);
-    std::ranges::fill(pipeline.listSetting, -1);
-    pipeline.listSetting[ListMode] = pipeline.listSetting[ListUnused] = 0;
-    recognizer.flags = 0x4 | LevelBits;
-    EXPECT_TRUE(alternative ? resource.applyLevelDefaultsAlternative(engine.ctx, pipeline)
-                            : resource.applyLevelDefaults(engine.ctx, pipeline));
-    return std::vector<i32>{i32(recognizer.flags - 0x4),
-                            pipeline.steppingSetting[StepOptions],
-                            pipeline.steppingSetting[StepSegmentSpan],
-                            pipeline.steppingSetting[StepSettleLag],
-                            pipeline.steppingSetting[StepWordSpan],
-                            pipeline.listSetting[ListSettleLag],
-                            pipeline.listSetting[ListExtraWindow],
-                            pipeline.listSetting[ListBeamWidth]};
-  };
-  EXPECT_EQ(apply(0, 0, false), (std::vector<i32>{0x302, 0, -1, 60, 60, 60, -1, 8}));
-  EXPECT_EQ(apply(4, 2, false), (std::vector<i32>{0x300, 0, -1, 20, 20, 20, -1, 100}));
-  EXPECT_EQ(apply(12, 5, false), (std::vector<i32>{0x100, 0, -1, 10, 10, 10, -1, 200}));
-  EXPECT_EQ(apply(15, 5, false), (std::vector<i32>{0, 1, -1, 10, 10, 10, -1, 450}));
+  LevelSettingsProbe probe(engine.ctx, resource);
+  RecognitionPipeline& pipeline = probe.pipeline;
+  EXPECT_EQ(probe.apply(0, 0, false), (std::vector<i32>{0x302, 0, -1, 60, 60, 60, -1, 8}));
+  EXPECT_EQ(probe.apply(4, 2, false), (std::vector<i32>{0x300, 0, -1, 20, 20, 20, -1, 100}));
+  EXPECT_EQ(probe.apply(12, 5, false), (std::vector<i32>{0x100, 0, -1, 10, 10, 10, -1, 200}));
+  EXPECT_EQ(probe.apply(15, 5, false), (std::vector<i32>{0, 1, -1, 10, 10, 10, -1, 450}));
   constexpr i32 alternativeOptions[] = {0x302, 0x300, 0x100, 0, 0};
   for (u8 speed = 0; speed < 5; speed++) {
-    EXPECT_EQ(apply(speed, 2, true), (std::vector<i32>{alternativeOptions[speed], 1, -1, 20, 0, 20, -1, 200}));
+    EXPECT_EQ(probe.apply(speed, 2, true), (std::vector<i32>{alternativeOptions[speed], 1, -1, 20, 0, 20, -1, 200}));
   }
 
   // What is set stays, and a missing network spares none of the others.
@@ -347,7 +312,7 @@ TEST_F(ClassifierResource514Test, FillsUnsetSettings) {
   pipeline.steppingSetting[StepSettleLag] = -1;
   pipeline.speedQuality = 0;
   EXPECT_TRUE(resource.applyLevelDefaults(engine.ctx, pipeline));
-  EXPECT_TRUE(recognizer.flags == 4 && pipeline.steppingSetting[StepOptions] == 5 &&
+  EXPECT_TRUE(probe.recognizer.flags == 4 && pipeline.steppingSetting[StepOptions] == 5 &&
               pipeline.steppingSetting[StepSettleLag] == -1);
 }
 

@@ -44,12 +44,13 @@ class CompactModelTest : public testing::Test {
   CompactModel512::Source source() const {
     return {groupValues, groups, primary, secondary, shapeCodes, bands, reliable};
   }
+  /// As a stream has it.
   host::Object newOwner() {
     host::Object object = engine.create(ModelOwner::typeId);
     auto* owner = object.as<ModelOwner>();
     owner->labelCount = 3;
     EXPECT_TRUE(owner->model.build(engine.ctx, source()));
-    return object;
+    return engine.load(engine.save(object).value());
   }
 
   TestEngine engine{describe<ModelOwner>(KindConcrete, 3)};
@@ -72,24 +73,55 @@ TEST_F(CompactModelTest, NumbersSlotsByFirstUse) {
 }
 
 TEST_F(CompactModelTest, NeutralReadingsNeedNoNeutralGroup) {
-  CompactModel512 model;
+  host::Object owner = newOwner();
+  CompactModel512& model = owner.as<ModelOwner>()->model;
   const std::vector<u32> values = {4, 5, 6};
   CompactModel512::Source without = source();
   without.groupValues = values;
   ASSERT_TRUE(model.build(engine.ctx, without));
-  EXPECT_EQ(all(model.labelSlots[0]), (std::vector<i8>{0, 2, 3, -1, -1, -1}));
-  EXPECT_EQ(all(model.labelSlots[2]), (std::vector<i8>{1, 1, 4, -1, 1, -1}));
-  EXPECT_EQ(all(model.slotGroupValue), (std::vector<u32>{5, 0, 4, 5, 0}));
+  EXPECT_EQ(all(model.labelSlots[2]), (std::vector<i8>{1, 1, 3, -1, 1, -1})) << "in a built model they take group 0";
+  EXPECT_EQ(all(model.slotGroupValue), (std::vector<u32>{5, 0, 5, 0}));
+  const host::Object loaded = engine.load(engine.save(owner).value());
+  const CompactModel512& copy = loaded.as<ModelOwner>()->model;
+  EXPECT_EQ(all(copy.labelSlots[0]), (std::vector<i8>{0, 2, 3, -1, -1, -1}));
+  EXPECT_EQ(all(copy.labelSlots[2]), (std::vector<i8>{1, 1, 4, -1, 1, -1}));
+  EXPECT_EQ(all(copy.slotGroupValue), (std::vector<u32>{5, 0, 4, 5, 0}));
 
   // The neutral readings would take an eighth row.
   const std::vector<u32> seven = {1, 2, 3, 4, 5, 6, 7};
   without.groupValues = seven;
-  EXPECT_FALSE(model.build(engine.ctx, without));
+  ASSERT_TRUE(model.build(engine.ctx, without));
+  EXPECT_FALSE(engine.load(engine.save(owner).value()));
   const std::vector<i8> outside = {1, 0, 3, 2, -1, -1};
   without = source();
   without.labelGroup = outside;
   EXPECT_FALSE(model.build(engine.ctx, without));
   EXPECT_EQ(model.labelGroup.count(), 0u);
+}
+
+TEST_F(CompactModelTest, HasUpTo127Slots) {
+  for (const u32 count : {127, 128}) {
+    // Each label is another pair of two groups and 64 shapes.
+    std::vector<i8> group(count + 3, -1), shape(count + 3, -1), none(count + 3, -1);
+    for (u32 label = 0; label < count; label++)
+      std::tie(group[label], shape[label]) = std::pair(label / 64, label % 64);
+    const std::vector<u32> values = {0, 1}, codes(64);
+    CompactModel512 model;
+    EXPECT_EQ(
+        model.build(engine.ctx, {values, group, shape, none, codes, std::vector<ShapeBand>(64), std::vector<u8>(64)}),
+        count == 127);
+    EXPECT_EQ(model.slotCount, count == 127 ? 127 : 0);
+  }
+}
+
+TEST_F(CompactModelTest, TellsASizeThatIsEnoughAnywhere) {
+  host::Object owner = newOwner();
+  for (u32 before = 0; before < 4; before++) {
+    u32 total = before;
+    FormSizer form(engine.ctx, &total, 0);
+    ASSERT_TRUE(owner.as<ModelOwner>()->model.storedForm(form, 3, CompactModel512::formatVersion));
+    EXPECT_EQ(total - before, 7 * 3 + 4 * 3 + 17 * 2 + 29u);
+  }
 }
 
 TEST_F(CompactModelTest, SurvivesItsStoredForm) {

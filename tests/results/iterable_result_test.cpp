@@ -154,6 +154,17 @@ TEST_F(IterableResultTest, GivesScoresAndFlags) {
   EXPECT_TRUE(std::isnan(texts->flagValue(ctx)));
 }
 
+TEST_F(IterableResultTest, DoesNotAskAboutPlacesWithoutEntries) {
+  const Owned<IterableResult> result = makeResult({});
+  LabelKeyTree& tree = result->store->keyTree;
+  const PackedLabelKey dropped = PackedLabelKey::ofHypothesis(0, 0), kept = PackedLabelKey::ofHypothesis(1, 0);
+  ASSERT_TRUE(tree.addLabelEntry(ctx, dropped, -1) == 0 && tree.addLabelEntry(ctx, kept, -1) == 0);
+  tree.dropLastLabelEntry(ctx, dropped);
+  result->store->completeAll(ctx);
+  EXPECT_FALSE(tree.findLabelNode(ctx, dropped)->complete);
+  EXPECT_TRUE(tree.findLabelNode(ctx, kept)->complete);
+}
+
 TEST_F(IterableResultTest, RefusesWhatIsNotThere) {
   const Owned<IterableResult> empty = makeResult({});
   EXPECT_EQ(empty->firstCandidateScore(ctx), -1);
@@ -184,10 +195,12 @@ TEST_F(IterableResultTest, RefusesWhatIsNotThere) {
   ResultItem room[1];
   for (CallerItemBuffer bad : {CallerItemBuffer{nullptr, 1}, CallerItemBuffer{room, 0xFFFFFFFF}}) {
     if (bad.items && sizeof(void*) == 8) continue;  // only a small machine's memory ends before that
+    engine.clearError();
     EXPECT_FALSE(words->copyLabelItems(ctx, &bad));
     EXPECT_EQ(engine.lastError(), ErrorBadBuffer);
   }
   CallerTextBuffer noText{nullptr, 5};
+  engine.clearError();
   EXPECT_FALSE(text->writeCandidateLabel(ctx, nullptr, &noText));
   EXPECT_EQ(engine.lastError(), ErrorBadBuffer);
 

@@ -89,6 +89,9 @@ class ScriptedRecognizer : public CharacterRecognizer {
   Cost joinCost = 0, spaceCost = CostImpossible, gapCost = CostImpossible;
   /// What a step costs besides: at the boundary, and for how its labels fit.
   std::function<Cost(const PathStep&)> boundaryCost = [](const PathStep&) { return 0; }, contextCost = boundaryCost;
+  /// Whether a hypothesis of the step's span may follow its `previousStartHypothesis`.
+  std::function<bool(const PathStep&, u32 hypothesis)> follows = [](const PathStep&, u32) { return true; };
+  i32 beamWidth = 200, settleLag = 0, wordSpan = 0;
 
   const ScriptedSegment& segment(i32 position, i32 hypothesis) const {
     return positions.at(size_t(position)).at(size_t(hypothesis));
@@ -100,7 +103,8 @@ class ScriptedRecognizer : public CharacterRecognizer {
   const ClassModel* getLabelClasses(Context& ctx) { return resource ? resource->getEmbeddedModel(ctx) : nullptr; }
   void configureStepping(Context& ctx) {
     pipeline->segmentSpan = getSpanCount(ctx, -1);
-    pipeline->settleLag = pipeline->wordSpan = 0;
+    pipeline->settleLag = settleLag;
+    pipeline->wordSpan = wordSpan;
   }
   bool classifyInk(Context&, i32, i32, u8* done) {
     available = -1;
@@ -119,13 +123,29 @@ class ScriptedRecognizer : public CharacterRecognizer {
   }
   i32 getSpanIndex(Context&, i32 position, i32 hypothesis) { return segment(position, hypothesis).span; }
   u32 hypothesisCount(Context&, i32 position) { return u32(positions.at(size_t(position)).size()); }
-  u32 getQueryCandidateCount(Context&, const PathStep* step) {
-    return u32(std::ranges::count(positions.at(size_t(step->position)), step->span, &ScriptedSegment::span));
-  }
-  u32 getQueryCandidate(Context&, const PathStep* step, u32 index) {
-    for (u32 hypothesis = 0;; hypothesis++) {
-      if (segment(step->position, i32(hypothesis)).span == step->span && index-- == 0) return hypothesis;
+  /// All later segments are known here.
+  i32 getSpanCountSecondary(Context& ctx, i32 position) {
+    i32 reach = 1;
+    for (i32 later = position + 1; later < i32(positions.size()); later++) {
+      reach = std::max(reach, getSpanCount(ctx, later) - (later - position - 1));
     }
+    return reach;
+  }
+  i32 getCandidateListSize(Context&) { return beamWidth; }
+  std::vector<u32> followers(const PathStep& step) const {
+    std::vector<u32> found;
+    const std::vector<ScriptedSegment>& segments = positions.at(size_t(step.position));
+    for (u32 hypothesis = 0; hypothesis < segments.size(); hypothesis++) {
+      if (segments[hypothesis].span == step.span && follows(step, hypothesis)) found.push_back(hypothesis);
+    }
+    return found;
+  }
+  u32 getQueryCandidateCount(Context&, const PathStep* step) { return u32(followers(*step).size()); }
+  u32 getQueryCandidate(Context&, const PathStep* step, u32 index) { return followers(*step).at(index); }
+  bool isQueryLabelEnabled(Context&, const PathStep* step) {
+    return std::ranges::any_of(positions.at(size_t(step->position)), [&](const ScriptedSegment& each) {
+      return each.span == step->span && each.costOf(step->label) < CostImpossible;
+    });
   }
   bool addBoundaryCost(Context&, PathStep* step) { return add(*step, spaceCost) && add(*step, boundaryCost(*step)); }
   bool checkBoundary(Context&, PathStep* step) {
@@ -185,6 +205,7 @@ class ScriptedRecognizer : public CharacterRecognizer {
  private:
   static bool add(PathStep& step, Cost cost) {
     addCost(*step.cost, cost);
+    if (cost >= CostImpossible) *step.cost = CostImpossible;  // also after a gain
     return *step.cost < step.bound;
   }
 };
@@ -202,6 +223,10 @@ inline constinit const CharacterRecognizer::Methods ScriptedRecognizer::table = 
   methods.classifyInk = slot<&T::classifyInk>;
   methods.getPositionCount = slot<&T::getPositionCount>;
   methods.getSpanCount = slot<&T::getSpanCount>;
+  methods.getSpanCountSecondary = slot<&T::getSpanCountSecondary>;
+  methods.getCandidateListSize = slot<&T::getCandidateListSize>;
+  methods.checkPosition = [](Context&, CharacterRecognizer*, i32) { return 1; };
+  methods.isQueryLabelEnabled = slot<&T::isQueryLabelEnabled>;
   methods.getSpanIndex = slot<&T::getSpanIndex>;
   methods.hypothesisCount = slot<&T::hypothesisCount>;
   methods.selectSegment = [](Context&, CharacterRecognizer*, i32, i32, u8, LinguisticGraph*) { return 1; };

@@ -15,9 +15,10 @@
 #include <string_view>
 #include <vector>
 
-#include "classifiers/alphabetic_ink/training_view.h"
+#include "classifiers/common/segment_features.h"
 #include "engines/networks/weight_matrix_set.h"
 #include "host/engine.h"
+#include "resources/alphabetic_ink_resource.h"
 
 namespace tavorine {
 
@@ -177,7 +178,7 @@ inline Owned<WeightBlob> pairNetwork(Context& ctx) {
                       {}});
 }
 
-inline bool fill(Context& ctx, ClassifierResource514& resource, u32 labelCount, const std::vector<DrawnInk>& drawings) {
+inline void setFeatures(FeatureResource& resource, const std::vector<DrawnInk>& drawings) {
   resource.featureFlags = 0x2012;  // short path, whole ink, picture without diagonals
   resource.featureSizeA = 30;
   resource.featureSizeB = 16;
@@ -189,53 +190,79 @@ inline bool fill(Context& ctx, ClassifierResource514& resource, u32 labelCount, 
   resource.classifierParamC = 16;
   resource.classifierLimitA = resource.classifierLimitB = 4;
   resource.classifierOption = 2;
-  resource.outputCount = u16(labelCount + 1);
-  resource.maskedFeatureSet = 1 << 2;
-  resource.hasSecondSet = resource.hasScale = 1;
-  resource.scale = 4096;
-  resource.limitCount = 1;
+  resource.outputCount = u16(drawings.size() + 1);
+}
 
-  TrainingView view;
-  if (!view.init(ctx, resource)) return false;
-  Examples examples[SegmentFeatures::GroupCount];
-  u8 longest = 1;
+/// Groups that are off get none.
+inline bool takeExamples(Context& ctx, const FeatureResource& resource, const std::vector<DrawnInk>& drawings,
+                         Examples (&examples)[FeatureGroupCount]) {
+  SegmentFeatures features;
+  if (!features.init(ctx, resource, 0)) return false;
   for (const DrawnInk& drawing : drawings) {
     WideSequenceList ink;
-    if (!copyInk(ctx, drawing, ink)) return false;
-    if (!view.readSegment(ctx, ink, 0, ink.count())) return false;
-    longest = std::max(longest, u8(ink.count()));
-    for (u32 group = 0; group < std::size(examples); group++) {
+    if (!copyInk(ctx, drawing, ink) ||
+        !features.read(ctx, ink, 0, ink.count(), StrokeExtent::of(ink, 0, ink.count()))) {
+      return false;
+    }
+    for (u32 group = 0; group < FeatureGroupCount; group++) {
+      if (!features.has(group)) continue;
       std::vector<f32>& example = examples[group].emplace_back();
-      for (const i16 value : view.vector(FeatureGroup(group))) {
-        example.push_back(f32(value) / f32(view.scaleOf(FeatureGroup(group))));
-      }
+      for (const i16 value : features.vector(group)) example.push_back(f32(value) / f32(features.scaleOf(group)));
     }
   }
-  for (u32 group = 0; group < std::size(examples); group++) {
-    const u32 constantInput =
-        group == TrajectoryFeatures ? u32(basePointFeatureCount(resource.featureFlags, resource.featureSizeA)) : 0;
-    resource.networksA[group] = nearestExample(ctx, examples[group], constantInput);
-    resource.networksB[group] = confidenceStage(ctx, labelCount);
-    if (!resource.networksA[group] || !resource.networksB[group]) return false;
+  return true;
+}
+
+inline u32 constantInputOf(const FeatureResource& resource, u32 group) {
+  return group == TrajectoryFeatures ? u32(basePointFeatureCount(resource.featureFlags, resource.featureSizeA)) : 0;
+}
+
+inline bool fillNetworks(Context& ctx, const FeatureResource& resource, const Examples (&examples)[FeatureGroupCount],
+                         std::span<Owned<WeightBlob>> networks) {
+  for (u32 group = 0; group < networks.size(); group++) {
+    if (examples[group].empty()) continue;
+    networks[group] = nearestExample(ctx, examples[group], constantInputOf(resource, group));
+    if (!networks[group]) return false;
   }
-  resource.maskedNetwork = pairNetwork(ctx);
-  if (!resource.maskedNetwork || !resource.calibration.create(ctx, labelCount + 1, SegmentFeatures::GroupCount)) {
+  return true;
+}
+
+/// All four groups, with output stages.
+inline bool fillAlphabetic(Context& ctx, AlphabeticResource& resource, const std::vector<DrawnInk>& drawings) {
+  setFeatures(resource, drawings);
+  resource.hasSecondSet = resource.hasScale = 1;
+  resource.scale = 4096;
+  Examples examples[FeatureGroupCount];
+  if (!takeExamples(ctx, resource, drawings, examples) || !fillNetworks(ctx, resource, examples, resource.networksA) ||
+      !resource.calibration.create(ctx, resource.labelCount(ctx), AlphabeticResource::GroupCount)) {
     return false;
   }
-  for (u32 label = 0; label <= labelCount; label++) {
-    for (u32 group = 0; group < SegmentFeatures::GroupCount; group++) {
+  for (u32 group = 0; group < AlphabeticResource::GroupCount; group++) {
+    resource.networksB[group] = confidenceStage(ctx, u32(drawings.size()));
+    if (!resource.networksB[group]) return false;
+    for (u32 label = 0; label <= drawings.size(); label++) {
       resource.calibration.setCell(label, group, {.offset = 0.1f, .slope = 8});
     }
   }
-  resource.spanLowMin = 1;
-  resource.spanHighMax = u8(longest + 1);
-  return resource.labelSpanLow.assign(ctx, labelCount + 1, 1) &&
-         resource.labelSpanHigh.assign(ctx, labelCount + 1, resource.spanHighMax);
+  return true;
 }
 
-/// Letters are one or two line heights tall; the last labels are no character.
-inline bool fillShapes(Context& ctx, CompactModel512& model, const std::vector<DrawnInk>& drawings) {
-  std::vector<i8> group(drawings.size() + 4, 0), shape(drawings.size() + 4, 0), none(drawings.size() + 4, -1);
+/// And what it takes to cut ink.
+inline bool fill(Context& ctx, ClassifierResource514& resource, const std::vector<DrawnInk>& drawings) {
+  resource.maskedFeatureSet = 1 << 2;
+  resource.maskedNetwork = pairNetwork(ctx);
+  resource.limitCount = resource.spanLowMin = 1;
+  resource.spanHighMax = 2;
+  for (const DrawnInk& drawing : drawings)
+    resource.spanHighMax = std::max(resource.spanHighMax, u8(drawing.size() + 1));
+  return resource.maskedNetwork && fillAlphabetic(ctx, resource, drawings) &&
+         resource.labelSpanLow.assign(ctx, drawings.size() + 1, 1) &&
+         resource.labelSpanHigh.assign(ctx, drawings.size() + 1, resource.spanHighMax);
+}
+
+/// Letters are one or two line heights tall; the labels after them are one.
+inline bool fillShapes(Context& ctx, CompactModel512& model, const std::vector<DrawnInk>& drawings, u32 labelCount) {
+  std::vector<i8> group(labelCount + 3, 0), shape(labelCount + 3, 0), none(labelCount + 3, -1);
   for (size_t label = 0; label < drawings.size(); label++) {
     const Box box = [&] {
       StrokeExtent extent;
@@ -253,14 +280,14 @@ inline bool fillShapes(Context& ctx, CompactModel512& model, const std::vector<D
   return model.build(ctx, {groupValues, group, shape, none, codes, bands, reliable});
 }
 
-}  // namespace small_ink_model
-
-/// Empty without memory. The engine must know the networks and the resource.
-inline host::Object makeSmallInkModel(host::Engine& engine, const std::vector<std::string>& labels) {
+/// Its labels are the drawn ones, one for ink that is no character, and the others.
+template <class Resource>
+host::Object makeModel(host::Engine& engine, const std::vector<std::string>& labels,
+                       const std::vector<std::string>& others, const auto& fillResource) {
   Context& ctx = engine.context();
-  host::Object object = engine.create(ClassifierResource514::typeId);
+  host::Object object = engine.create(Resource::typeId);
   if (!object) return {};
-  auto& resource = *object.as<ClassifierResource514>();
+  Resource& resource = *object.as<Resource>();
   std::vector<host::AlphabetEntry> entries;
   std::vector<DrawnInk> drawings;
   for (const std::string& label : labels) {
@@ -268,12 +295,20 @@ inline host::Object makeSmallInkModel(host::Engine& engine, const std::vector<st
     drawings.push_back(drawnText(label));
   }
   entries.push_back({.reserved = true, .role = &HostAlphabet::reservedLabel1});
+  for (const std::string& label : others) entries.push_back({.text = label});
   resource.labelSet = Owned(ctx, static_cast<HostAlphabet*>(engine.makeAlphabet(entries).give()));
-  if (!resource.labelSet || !small_ink_model::fill(ctx, resource, u32(labels.size()), drawings) ||
-      !small_ink_model::fillShapes(ctx, resource.compactModel, drawings)) {
+  if (!resource.labelSet || !fillResource(ctx, resource, drawings) ||
+      !fillShapes(ctx, resource.compactModel, drawings, u32(entries.size()))) {
     return {};
   }
   return object;
+}
+
+}  // namespace small_ink_model
+
+/// Empty without memory. The engine must know the networks and the resource.
+inline host::Object makeSmallInkModel(host::Engine& engine, const std::vector<std::string>& labels) {
+  return small_ink_model::makeModel<ClassifierResource514>(engine, labels, {}, &small_ink_model::fill);
 }
 
 }  // namespace tavorine

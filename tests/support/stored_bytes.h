@@ -39,8 +39,8 @@ class StoredBytes {
 
  private:
   StoredBytes& append(const void* data, size_t size) {
-    const u8* first = static_cast<const u8*>(data);
-    bytes_.insert(bytes_.end(), first, first + size);
+    bytes_.resize(bytes_.size() + size);
+    if (size > 0) std::memcpy(bytes_.data() + bytes_.size() - size, data, size);
     return *this;
   }
   std::vector<u8> bytes_;

@@ -2,22 +2,16 @@
 // ink. Reads drawn letters with the shipped model.
 #include <benchmark/benchmark.h>
 
-#include <algorithm>
 #include <array>
-#include <chrono>
-#include <stdexcept>
 
 #include "classifiers/alphabetic_ink/network_inputs.h"
 #include "component.h"
 #include "families/recognition_pipeline.h"
 #include "support/small_ink_model.h"
+#include "timing.h"
 
 namespace tavorine {
 namespace {
-
-void require(bool condition) {
-  if (!condition) throw std::runtime_error("the recognizer does not work");
-}
 
 class Reader {
  public:
@@ -79,19 +73,6 @@ class Reader {
   size_t bytes() const { return engine_.liveBytes(); }
 
  private:
-  /// The least of many times.
-  template <class Work>
-  static f64 secondsFor(const Work& work) {
-    using Clock = std::chrono::steady_clock;
-    f64 least = 1e9;
-    for (u32 round = 0; round < 30; round++) {
-      const auto start = Clock::now();
-      work();
-      least = std::min(least, std::chrono::duration<f64>(Clock::now() - start).count());
-    }
-    return least;
-  }
-
   DrawnInk ink_;
   host::Engine engine_;
   host::Object model_, recognizer_;

@@ -4,7 +4,7 @@
 
 namespace tavorine::train {
 
-void distort(std::vector<Stroke>& strokes, f32 strength, Random& random) {
+Bounds boundsOf(const std::vector<Stroke>& strokes) {
   f32 left = strokes[0][0].x, right = left, top = strokes[0][0].y, bottom = top;
   for (const Stroke& stroke : strokes) {
     for (const auto& [x, y] : stroke) {
@@ -12,6 +12,11 @@ void distort(std::vector<Stroke>& strokes, f32 strength, Random& random) {
       top = std::min(top, y), bottom = std::max(bottom, y);
     }
   }
+  return {left, right, top, bottom};
+}
+
+void distort(std::vector<Stroke>& strokes, f32 strength, Random& random) {
+  const auto [left, right, top, bottom] = boundsOf(strokes);
   const f32 size = std::max({right - left, bottom - top, 1.0f});
 
   // One linear map for all.

@@ -8,8 +8,6 @@
 
 namespace tavorine::train {
 
-namespace {
-
 std::vector<InputRange> measureRanges(const FeatureTable::Group& group, size_t count) {
   constexpr f64 LeastDeviation = 0.1;
   std::vector<InputRange> ranges(group.width);
@@ -28,6 +26,8 @@ std::vector<InputRange> measureRanges(const FeatureTable::Group& group, size_t c
   return ranges;
 }
 
+namespace {
+
 std::vector<u32> shuffledOrder(size_t count, u64 seed) {
   std::vector<u32> order(count);
   std::iota(order.begin(), order.end(), 0);
@@ -41,14 +41,6 @@ std::vector<u32> shuffledOrder(size_t count, u64 seed) {
 void FeatureTable::resize(size_t count) {
   labels.resize(count);
   for (Group& group : groups) group.values.resize(group.width * count);
-}
-
-f32 softmax(std::span<f32> sums) {
-  const f32 largest = *std::ranges::max_element(sums);
-  f32 total = 0;
-  for (f32& sum : sums) total += sum = std::exp(sum - largest);
-  for (f32& sum : sums) sum /= total;
-  return largest + std::log(total);
 }
 
 Ensemble::Ensemble(const FeatureTable& samples, size_t hiddenCount, size_t labelCount, u64 seed)
@@ -174,6 +166,15 @@ void Ensemble::adjust(f32 sureness, std::span<const f32> offsets) {
     Matrix& weights = network.second.values;
     for (size_t i = 0; i < offsets.size(); i++) weights.row(0)[i] += offsets[i];
     for (f32& weight : weights.values) weight *= sureness;
+  }
+}
+
+void Ensemble::reorderLabels(std::span<const u16> order) {
+  for (Perceptron& network : networks_) {
+    const Matrix old = network.second.values;
+    for (size_t unit = 0; unit < old.rows; unit++) {
+      std::ranges::transform(order, network.second.values.row(unit), [&](u16 label) { return old.row(unit)[label]; });
+    }
   }
 }
 

@@ -25,10 +25,8 @@ struct FeatureTable {
   size_t count() const { return labels.size(); }
 };
 
-/// Brings an input to mean 0 and deviation 1. The weights of the finished network take this over.
-struct InputRange {
-  f32 mean, scale;
-};
+/// Of the first `count` samples. A feature that never changes gets mean 0 and scale 1.
+std::vector<InputRange> measureRanges(const FeatureTable::Group&, size_t count);
 
 struct TrainingSettings {
   u32 epochCount = 40;
@@ -58,6 +56,9 @@ class Ensemble {
   /// the places and sizes of letters.
   void adjust(f32 sureness, std::span<const f32> offsets);
 
+  /// Label i becomes what label `order[i]` was; those behind the list stay. Nothing may be learnt afterwards.
+  void reorderLabels(std::span<const u16> order);
+
   /// For each sample a row of logarithms of probabilities, the mean of all networks.
   Matrix score(const FeatureTable&);
 
@@ -75,8 +76,5 @@ class Ensemble {
   std::vector<Perceptron> networks_;
   std::vector<std::vector<InputRange>> ranges_;  ///< for each network
 };
-
-/// Turns sums into probabilities; gives the logarithm of what they were divided by.
-f32 softmax(std::span<f32> sums);
 
 }  // namespace tavorine::train

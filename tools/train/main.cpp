@@ -1,150 +1,46 @@
-// Trains the model that the component is shipped with. It takes a few minutes, and the same ink gives the same model.
-//
-//   train_model <folder with labelled ink> <model to write> [<folder for held-out ink>]
-//
-// With a third argument three tenths of the writers are kept out of the training and their ink is written to that
-// folder, to judge the model by with `evaluate`.
-#include <algorithm>
-#include <cmath>
+// Makes the files of models/. On the same machine the same input gives the same file.
 #include <cstdio>
-#include <fstream>
 #include <stdexcept>
 
-#include "train/model_file.h"
-#include "train/training_set.h"
+#include "arguments.h"
+#include "train/trainers.h"
 
 using namespace tavorine;
 using namespace tavorine::train;
 
 namespace {
 
-constexpr u32 JoinedPairCount = 100;
-constexpr f32 Distortion = 1;
-
-/// Reads a file of labelled ink without the writers that are held out.
-std::vector<LabelledInk> readInk(const std::filesystem::path& folder, const char* name, const char* heldOutFolder) {
-  std::vector<LabelledInk> inks = readLabelledInk(folder / name);
-  if (inks.empty()) throw std::runtime_error(std::string(name) + " is empty");
-  if (!heldOutFolder) return inks;
-  const auto isHeldOut = [](std::string_view writer) {
-    u32 hash = 2166136261;
-    for (const char c : writer) hash = (hash ^ u8(c)) * 16777619;
-    return (hash ^ hash >> 15) % 10 < 3;
-  };
-  std::filesystem::create_directories(heldOutFolder);
-  std::ifstream from(folder / name);
-  std::ofstream to(std::filesystem::path(heldOutFolder) / name);
-  std::string line;
-  for (const LabelledInk& ink : inks) {
-    std::getline(from, line);
-    if (isHeldOut(ink.writer)) to << line << '\n';
-  }
-  std::erase_if(inks, [&](const LabelledInk& ink) { return isHeldOut(ink.writer); });
-  return inks;
-}
-
-void report(u32 epoch, f64 loss) {
-  std::printf("  round %u, loss %.4f\n", epoch + 1, loss);
-  std::fflush(stdout);
-}
-
-class Trainer {
- public:
-  Trainer(std::vector<LabelledInk> characters, std::vector<LabelledInk> words)
-      : words_(std::move(words)), set_(std::move(characters), words_) {}
-
-  void run(const std::filesystem::path& out) {
-    // First networks that know isolated characters find the letters in words. They learn from those and look again.
-    std::printf("isolated characters\n");
-    Ensemble first = trainOn(set_.wholeInks(), 192, 10);
-    std::vector<WordPieces> pieces = findLetters(first);
-    set_.addJoinedLetters(pieces, JoinedPairCount, random_);
-    set_.takeWords(pieces, random_);
-    std::printf("letters of words\n");
-    Ensemble second = trainOn(set_.examples(), 192, 10);
-    set_.takeWords(findLetters(second), random_);
-
-    std::printf("pairs of strokes\n");
-    FeatureTable pairTable;
-    reader_.readPairs(set_.inks(), set_.pairs(), pairTable);
-    Ensemble pairs(pairTable, 32, 2, 2);
-    pairs.train(
-        {.epochCount = 15, .dropout = 0, .smoothing = 0}, [&](u32) -> const FeatureTable& { return pairTable; },
-        report);
-    pairs.adjust(0.5f, {});
-
-    std::printf("the final networks\n");
-    Ensemble letters = trainOn(set_.examples(), 384, 50);
-    std::printf("confidences\n");
-    const std::vector<Matrix> confidences = letters.learnConfidences(5, distorted(set_.examples()));
-    letters.adjust(0.6f, caseOffsets());
-    saveModel({.labels = set_.labels(),
-               .letters = &letters,
-               .confidences = confidences,
-               .pairs = &pairs,
-               .longestLetter = WordAligner::LongestLetter},
-              out);
-  }
-
- private:
-  Ensemble trainOn(std::span<const Example> examples, size_t hiddenCount, u32 epochCount) {
-    reader_.read(set_.inks(), examples, 0, 0, table_);
-    Ensemble ensemble(table_, hiddenCount, set_.labels().size() + 1, 1);
-    ensemble.train({.epochCount = epochCount}, distorted(examples), report);
-    return ensemble;
-  }
-  Ensemble::PrepareEpoch distorted(std::span<const Example> examples) {
-    return [this, examples](u32 epoch) -> const FeatureTable& {
-      reader_.read(set_.inks(), examples, Distortion, epoch + 1, table_);
-      return table_;
-    };
-  }
-
-  std::vector<WordPieces> findLetters(Ensemble& ensemble) {
-    return WordAligner(reader_, set_.labels(), set_.singleCharacters()).align(ensemble, words_);
-  }
-
-  /// Some capitals are only larger than their small letters. The networks do not see sizes, so they go by what is
-  /// frequent; the classifier, which compares sizes, would hardly be heard.
-  std::vector<f32> caseOffsets() const {
-    constexpr std::string_view alikeInBothCases = "ckopsuvwxyz";
-    constexpr f32 ForgottenShare = 0.6f;
-    std::vector<f32> counts(set_.labels().size() + 1), offsets(set_.labels().size());
-    for (const Example& example : set_.examples()) counts[example.label]++;
-    for (const char letter : alikeInBothCases) {
-      const u16 small = set_.outputOf({&letter, 1});
-      const char otherCase = char(letter ^ 0x20);
-      const u16 capital = set_.outputOf({&otherCase, 1});
-      if (std::max(small, capital) >= offsets.size()) continue;
-      offsets[small] = ForgottenShare / 2 * std::log(counts[capital] / counts[small]);
-      offsets[capital] = -offsets[small];
-    }
-    return offsets;
-  }
-
-  std::vector<LabelledInk> words_;
-  TrainingSet set_;
-  ExampleReader reader_;
-  FeatureTable table_;
-  Random random_{5};
-};
+constexpr const char* Usage =
+    "usage: train_model letters INK_FOLDER MODEL [--hold-out FOLDER]\n"
+    "       train_model words INK_FOLDER MODEL [--hold-out FOLDER] [--epochs N]\n"
+    "       train_model retune TRAINED_BUNDLE MODEL\n"
+    "       train_model japanese INK_FOLDER MODEL [--epochs N]\n"
+    "       train_model english WORD_LIST MODEL\n"
+    "With --hold-out three tenths of the writers are kept out of the training, and their ink is written to that\n"
+    "folder, to judge the model by with `evaluate`.";
 
 }  // namespace
 
 int main(int argc, char** argv) try {
-  if (argc != 3 && argc != 4) {
-    std::fprintf(stderr,
-                 "usage: train_model <folder with labelled ink> <model to write> [<folder for held-out ink>]\n");
-    return 2;
+  const Arguments arguments(argc, argv, Usage, {"--hold-out", "--epochs"});
+  if (arguments.files.size() != 3) arguments.refuse("a job and two files are needed");
+  const std::string& job = arguments.files[0];
+  const std::filesystem::path from = arguments.files[1], out = arguments.files[2];
+  const TrainingInk ink = {.folder = from, .heldOutFolder = arguments.text("--hold-out")};
+  const u32 epochCount = u32(arguments.number("--epochs", 1, 10000, 30));
+  if (job == "letters") {
+    trainLetters(ink, out);
+  } else if (job == "words") {
+    trainWords(ink, epochCount, out);
+  } else if (job == "retune") {
+    retuneWords(from, out);
+  } else if (job == "japanese") {
+    trainJapanese(from, epochCount, out);
+  } else if (job == "english") {
+    buildEnglish(from, out);
+  } else {
+    arguments.refuse(job + " is no job");
   }
-  const std::filesystem::path folder = argv[1];
-  const char* const heldOutFolder = argc == 4 ? argv[3] : nullptr;
-  std::vector<LabelledInk> words = readInk(folder, "words-train.txt", heldOutFolder);
-  for (LabelledInk& line : readInk(folder, "lines-train.txt", heldOutFolder)) {
-    std::erase(line.label, ' ');
-    words.push_back(std::move(line));
-  }
-  Trainer(readInk(folder, "characters-train.txt", heldOutFolder), std::move(words)).run(argv[2]);
 } catch (const std::exception& failure) {
   std::fprintf(stderr, "%s\n", failure.what());
   return 1;

@@ -18,6 +18,21 @@ f32 squash(f32 x) {
 
 }  // namespace
 
+f32 softmax(std::span<f32> sums) {
+  const f32 largest = *std::ranges::max_element(sums);
+  f32 total = 0;
+  for (f32& sum : sums) total += sum = std::exp(sum - largest);
+  for (f32& sum : sums) sum /= total;
+  return largest + std::log(total);
+}
+
+void FrozenPerceptron::evaluate(const Matrix& inputs, Matrix& hidden, Matrix& outputs) const {
+  multiply(inputs, first, hidden);
+  for (f32& value : hidden.values) value = squash(value);
+  for (size_t row = 0; row < hidden.rows; row++) hidden.row(row)[0] = 1;
+  multiply(hidden, second, outputs);
+}
+
 /// Adam, with the decay apart from the gradient.
 void improveWeights(Weights& weights, const StepSettings& settings) {
   constexpr f32 Mean = 0.9f, Square = 0.99f;
@@ -54,7 +69,6 @@ Perceptron::Perceptron(size_t inputCount, size_t hiddenCount, size_t outputCount
       outputs_(batch, second.values.width),
       outputErrors_(batch, second.values.width),
       hiddenErrors_(batch, second.values.rows),
-      secondTurned_(second.values.width, second.values.rows),
       dropped_(batch, second.values.rows),
       random_(random) {
   first.randomize(inputCount, hiddenCount, random_);
@@ -64,6 +78,7 @@ Perceptron::Perceptron(size_t inputCount, size_t hiddenCount, size_t outputCount
 void Perceptron::evaluate(f32 dropout) {
   multiply(inputs_, first.values, hidden_);
   for (f32& value : hidden_.values) value = squash(value);
+  dropped_.resize(hidden_.rows, hidden_.width);
   std::ranges::fill(dropped_.values, 1.0f);
   if (dropout > 0) {
     const u32 limit = u32(dropout * 65536);
@@ -81,8 +96,7 @@ void Perceptron::evaluate(f32 dropout) {
 
 void Perceptron::improve(const StepSettings& settings) {
   multiplyTransposed(hidden_, outputErrors_, second.gradient);
-  transpose(second.values, secondTurned_);
-  multiply(outputErrors_, secondTurned_, hiddenErrors_);
+  multiplyByTransposed(outputErrors_, second.values, hiddenErrors_);
   for (size_t i = 0; i < hidden_.values.size(); i++) {
     const f32 factor = dropped_.values[i], squashed = factor > 0 ? hidden_.values[i] / factor : 0;
     hiddenErrors_.values[i] *= factor * (1 - squashed * squashed);  // nothing for unit 0, which is 1

@@ -1,6 +1,8 @@
 // A perceptron with one hidden layer while it is being trained. It works on a whole batch of samples at a time.
 #pragma once
 
+#include <span>
+
 #include "train/random.h"
 #include "train/vectors.h"
 
@@ -22,12 +24,27 @@ struct StepSettings {
 /// One step down the gradient.
 void improveWeights(Weights&, const StepSettings&);
 
+/// Brings an input to mean 0 and deviation 1. The weights of the finished network take this over.
+struct InputRange {
+  f32 mean, scale;
+};
+
+/// Turns sums into probabilities; gives the logarithm of what they were divided by.
+f32 softmax(std::span<f32> sums);
+
+/// The weights of one moment, which several threads can use while the perceptron goes on learning.
+struct FrozenPerceptron {
+  Matrix first, second;
+
+  void evaluate(const Matrix& inputs, Matrix& hidden, Matrix& outputs) const;
+};
+
 class Perceptron {
  public:
   /// `hiddenCount` includes unit 0, which is always 1. The inputs have a constant of their own.
   Perceptron(size_t inputCount, size_t hiddenCount, size_t outputCount, size_t batch, Random);
 
-  /// A row for each sample of the batch; what is beyond the input count must be 0.
+  /// A row for each sample of the batch, which may change its size; what is beyond the input count must be 0.
   Matrix& inputs() { return inputs_; }
   const Matrix& hidden() const { return hidden_; }
   const Matrix& outputs() const { return outputs_; }
@@ -42,7 +59,7 @@ class Perceptron {
   Weights first, second;
 
  private:
-  Matrix inputs_, hidden_, outputs_, outputErrors_, hiddenErrors_, secondTurned_, dropped_;
+  Matrix inputs_, hidden_, outputs_, outputErrors_, hiddenErrors_, dropped_;
   Random random_;
 };
 

@@ -1,5 +1,4 @@
-// Sums of products of whole matrices, as fast as the processor's vectors allow. All widths are multiples of `Lanes`, so
-// that no loop has a rest.
+// Matrices of floats and their products. Only vectors.cpp sees the library that does the sums.
 #pragma once
 
 #include <cstddef>
@@ -9,6 +8,7 @@
 
 namespace tavorine::train {
 
+/// Widths that are multiples of the processor's vectors leave no loop a rest.
 constexpr size_t Lanes = 16;
 constexpr size_t paddedWidth(size_t width) {
   return (width + Lanes - 1) / Lanes * Lanes;
@@ -21,14 +21,23 @@ struct Matrix {
 
   Matrix() = default;
   Matrix(size_t rows, size_t width) : rows(rows), width(width), values(rows * width) {}
+  /// Rows that stay keep their values while the width stays; new ones are 0.
+  void resize(size_t newRows, size_t newWidth) {
+    rows = newRows;
+    width = newWidth;
+    values.resize(rows * width);
+  }
   f32* row(size_t i) { return &values[i * width]; }
   const f32* row(size_t i) const { return &values[i * width]; }
 };
+
+// Each gives `out` its size.
 
 /// out = a * b
 void multiply(const Matrix& a, const Matrix& b, Matrix& out);
 /// out = transposed a * b
 void multiplyTransposed(const Matrix& a, const Matrix& b, Matrix& out);
-void transpose(const Matrix& in, Matrix& out);
+/// out = a * transposed b
+void multiplyByTransposed(const Matrix& a, const Matrix& b, Matrix& out);
 
 }  // namespace tavorine::train

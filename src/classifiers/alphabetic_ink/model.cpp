@@ -1,6 +1,5 @@
 // The networks and tables of the classifier, made from its resource when they are first needed.
 #include "classifiers/alphabetic_ink/classifier.h"
-#include "core/labels/text_services.h"
 
 namespace tavorine {
 
@@ -11,16 +10,16 @@ bool AlphabeticInkClassifier::setRecognizerFlags(Context&, u32 flags) {
 }
 
 const ClassModel* AlphabeticInkClassifier::getLabelClasses(Context& ctx) {
-  return buildModel(ctx) ? &resource_->compactModel : nullptr;
+  return buildModel(ctx) ? &resource().compactModel : nullptr;
 }
 
 bool AlphabeticInkClassifier::prepareRecognition(Context& ctx) {
-  return buildModel(ctx) && allowed_.update(ctx, alphabet()) && prepareTemplates(ctx);
+  return buildModel(ctx) && prepareLabels(ctx, TypeId::QuickFeatureStage);
 }
 
 bool AlphabeticInkClassifier::buildModel(Context& ctx) {
   if (model_) return true;
-  if (!resource_ || !resource_->labelSet) return ctx.fail(ErrorNotReady, this);
+  if (!requireResource(ctx)) return false;
   if (fillModel(ctx, model_.emplace())) return true;
   model_.reset();
   return false;
@@ -35,14 +34,10 @@ static bool knowPictures(const ClassifierResource514& resource, const SegmentFea
 }
 
 bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
-  const ClassifierResource514& resource = *resource_;
-  LabelNetworks::Blobs stages;
-  if (resource.hasSecondSet) stages = resource.networksB;
+  const ClassifierResource514& resource = this->resource();
   if (!model.inputs.init(ctx, resource, flags_)) return false;
   if (!knowPictures(resource, model.inputs.features())) return ctx.fail(ErrorNotReady, &resource);
-  if (!model.networks.init(ctx, model.inputs.features(), resource.networksA, stages)) {
-    return false;
-  }
+  if (!model.networks.init(ctx, model.inputs.features(), resource.networksA, resource.stages())) return false;
   if (resource.maskedFeatureSet && resource.maskedNetwork) {
     model.pairNetwork = resource.maskedNetwork->createNetwork(ctx);
     if (!model.pairNetwork) return false;
@@ -57,18 +52,19 @@ bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
   if (!model.references.reserve(ctx, shapeCount + 1)) return false;
   for (u32 shape = 0; shape < shapeCount; shape++) {
     const ShapeBand& band = shapes.shapeBands[shape];
-    model.references.appendReserved({.height = std::max(in64ths(band.height), 1),
-                                     .offset = in64ths(band.bottom),
-                                     .code = shapes.shapeCodes[shape],
-                                     .isReliable = shapes.sizeReliable[shape] != 0});
+    const Reference reference = {.height = in64ths(band.height),
+                                 .offset = in64ths(band.bottom),
+                                 .code = shapes.shapeCodes[shape],
+                                 .isReliable = shapes.sizeReliable[shape] != 0,
+                                 .isShape = true};
+    model.references.appendReserved(reference.height > 0 ? reference : Reference());
   }
-  model.references.appendReserved({.height = 64, .offset = 0, .code = 0, .isReliable = false});
+  model.references.appendReserved({});
 
-  const u32 labelCount = alphabet().labelCount(ctx);
+  const u32 labelCount = labels_.count();
   const LabelShapes none = {model.noShape(), model.noShape()};
-  if (!model.shapesOf.assign(ctx, labelCount, none) || !model.usable.assign(ctx, labelCount, 1) ||
-      !model.outputs.reserve(ctx, labelCount) || !model.scores.listed.reserve(ctx, labelCount) ||
-      !model.scores.of.resizeForOverwrite(ctx, labelCount)) {
+  if (!model.shapesOf.assign(ctx, labelCount, none) || !model.outputs.reserve(ctx, labelCount) ||
+      !model.scores.listed.reserve(ctx, labelCount) || !model.scores.of.resizeForOverwrite(ctx, labelCount)) {
     return false;
   }
   for (u32 label = 0; label < std::min(labelCount, shapes.labelPrimaryShape.count()); label++) {
@@ -76,27 +72,6 @@ bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
     if (primary >= 0) model.shapesOf[label].primary = u8(primary);
     if (secondary >= 0) model.shapesOf[label].secondary = u8(secondary);
   }
-  return true;
-}
-
-/// Finds the examples of each label, anew when the resource has others. They must be as long as the ink's features.
-bool AlphabeticInkClassifier::prepareTemplates(Context& ctx) {
-  KeyedObjectTable* examples = resource_->examples(ctx);
-  if (examples && examples->vectorLength != FeatureStageA::FeatureCount) examples = nullptr;
-  if (examples == templates_.table.get()) return true;
-  templates_ = {};
-  if (!examples) return true;
-  Templates found;
-  found.table = Used(ctx, examples);
-  found.stage = create<FeatureStageA>(ctx);
-  const u32 labelCount = alphabet().labelCount(ctx);
-  if (!found.stage || !found.keys.reserve(ctx, labelCount)) return false;
-  for (u32 label = 0; label < labelCount; label++) {
-    OwnedText text(ctx);
-    if (!alphabet().textOfLabel(ctx, Label(label), text)) return false;
-    found.keys.appendReserved(examples->findKeyIndex(ctx, text));
-  }
-  templates_ = std::move(found);
   return true;
 }
 

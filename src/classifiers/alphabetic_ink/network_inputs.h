@@ -2,8 +2,7 @@
 // of strokes, which tell whether both belong to the same letter.
 #pragma once
 
-#include "classifiers/segment_features.h"
-#include "classifiers/stroke_fitting.h"
+#include "classifiers/common/segment_features.h"
 #include "resources/alphabetic_ink_resource.h"
 
 namespace tavorine {
@@ -14,10 +13,10 @@ class NetworkInputs {
   bool init(Context&, const ClassifierResource514&, u32 options);
 
   /// Strokes [first, end) as one segment; `extent` is the sum of theirs. False: too many strokes, or no memory.
-  bool readSegment(Context&, const WideSequenceList& ink, u32 first, u32 end, const StrokeExtent& extent);
+  bool readSegment(Context& ctx, const WideSequenceList& ink, u32 first, u32 end, const StrokeExtent& extent) {
+    return features_.read(ctx, ink, first, end, extent);
+  }
   const SegmentFeatures& features() const { return features_; }
-  /// The segment's strokes as the features saw them.
-  const PointSequenceList& fittedInk() const { return fitted_; }
 
   struct Stroke {
     std::span<const Point<f32>> points;
@@ -30,9 +29,8 @@ class NetworkInputs {
 
  private:
   SegmentFeatures features_;
-  FitSettings fit_{};
-  PointSequenceList fitted_;
-  i16 pairVector_[33] = {};  ///< the constant and one for each bit of a mask
+  PointSequenceList fitted_;  ///< of a pair
+  i16 pairVector_[33] = {};   ///< the constant and one for each bit of a mask
   u32 pairLength_ = 0;
 };
 

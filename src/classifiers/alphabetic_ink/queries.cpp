@@ -4,9 +4,10 @@
 
 #include "classifiers/alphabetic_ink/classifier.h"
 #include "classifiers/alphabetic_ink/line_heights.h"
-#include "classifiers/common_answers.h"
-#include "classifiers/ink_interfaces.h"
-#include "classifiers/step_costs.h"
+#include "classifiers/common/common_answers.h"
+#include "classifiers/common/enclosure.h"
+#include "classifiers/common/ink_interfaces.h"
+#include "classifiers/common/step_costs.h"
 
 namespace tavorine {
 
@@ -28,72 +29,28 @@ constexpr i32 WidestLetterGap = LineHeight * 3 / 2, DeepestOverlap = -LineHeight
 
 /// Null for a segment that was given up.
 const AlphabeticInkClassifier::Segment* AlphabeticInkClassifier::readSegment(i32 position, i32 span) const {
-  if (position < 0 || position >= positionCount_ || span < 0 || span >= spanCountAt(position)) return nullptr;
-  const Segment& segment = segmentAt(position, span);
-  return segment.isSkipped ? nullptr : &segment;
-}
-
-/// Costs of older positions have made way for newer ones.
-bool AlphabeticInkClassifier::holdsCosts(i32 position, i32 span) const {
-  return readSegment(position, span) && (layout_.ringSize == 0 || position >= positionCount_ - layout_.ringSize);
-}
-
-/// `LabelNone` for what no segment can be.
-Label AlphabeticInkClassifier::labelOnInk(Label label) const {
-  if (label < layout_.labelCount) return label;
-  return label == layout_.labelCount + 1   ? special_[Apostrophe]
-         : label == layout_.labelCount + 2 ? special_[Quote]
-                                           : LabelNone;
+  return scores_.isRead(position, span) ? &segments_.at(position, span) : nullptr;
 }
 
 i32 AlphabeticInkClassifier::getSpanCount(Context&, i32 position) {
-  if (position >= 0) return spanCountAt(position);
-  return positionCount_ == 0 && pipeline ? pipeline->segmentSpan : layout_.spanCount;
-}
-
-bool AlphabeticInkClassifier::selectSegment(Context&, i32 position, i32 span, u8, LinguisticGraph*) {
-  selected_ = holdsCosts(position, span) ? costIndex(position, span) : NothingSelected;
-  return true;
-}
-
-bool AlphabeticInkClassifier::isQueryLabelEnabled(Context&, const PathStep* step) {
-  const Label label = labelOnInk(step->label);
-  return label != LabelNone && selected_ != NothingSelected && costs_[selected_ + label] < CostImpossible;
+  if (position >= 0) return scores_.spanCountAt(position);
+  return scores_.positionCount() == 0 && pipeline ? pipeline->segmentSpan : scores_.layout().spanCount;
 }
 
 bool AlphabeticInkClassifier::checkSegmentLabel(Context&, PathStep* step) {
-  const Label label = labelOnInk(step->label);
-  if (label == LabelNone || selected_ == NothingSelected || !readSegment(step->position, step->hypothesis)) {
-    return refuseStep(*step);
-  }
-  i64 cost = costs_[selected_ + label];
-  if (guideCosts_.span == step->hypothesis && positionCount_ - 1 == step->hypothesis) cost += guideCosts_.costs[label];
+  i64 cost = selectedCost(step->label);
+  if (cost >= CostImpossible || !scores_.isRead(step->position, step->hypothesis)) return refuseStep(*step);
+  const bool isAllInk = guideCosts_.span == step->hypothesis && scores_.positionCount() - 1 == step->hypothesis;
+  if (isAllInk) cost += guideCosts_.costs[labels_.onInk(step->label)];
   return chargeStep(*step, cost);
 }
 
 f32 AlphabeticInkClassifier::getLabelProbability(Context&, i32 position, i32 span, Label label) {
-  label = labelOnInk(label);
-  if (label == LabelNone || !holdsCosts(position, span)) return 0;
-  return probabilities_[costIndex(position, span) + label];
+  return scores_.probability(position, span, labels_.onInk(label));
 }
 
 f32 AlphabeticInkClassifier::getSegmentProbability(Context&, i32 position, i32 span) {
-  return layout_.valueCount && readSegment(position, span) ? confidences_[confidenceIndex(position, span)] : 0;
-}
-
-Label AlphabeticInkClassifier::getRankedLabel(Context&, i32 position, i32 span, u32 rank) {
-  const Segment* segment = readSegment(position, span);
-  return segment && rank < RankCount ? segment->ranked[rank] : LabelNone;
-}
-
-f32 AlphabeticInkClassifier::getRankedLabelScore(Context&, i32 position, i32 span, Label label) {
-  const Segment* segment = readSegment(position, span);
-  label = labelOnInk(label);
-  if (!segment || label == LabelNone || pipeline->candidateTableSelector >= layout_.valueCount) return 0;
-  const Label* const found = std::ranges::find(segment->ranked, label);
-  if (found == std::end(segment->ranked)) return 0;
-  return confidences_[confidenceIndex(position, span) + pipeline->candidateTableSelector * RankCount +
-                      size_t(found - segment->ranked)];
+  return scores_.confidence(position, span, scores_.rankedLabel(position, span, 0), 0);
 }
 
 // ---- from segment to segment ----
@@ -116,13 +73,14 @@ std::optional<AlphabeticInkClassifier::Neighbours> AlphabeticInkClassifier::find
   const Segment* current = readSegment(step.position, step.hypothesis);
   const Segment* previous = readSegment(step.previousPosition, step.previousHypothesis);
   if (!current || !previous || !model_) return {};
+  const Reference &currentShape = referenceOf(step.currentClass), &previousShape = referenceOf(step.previousClass);
   Neighbours found = {.current = *current,
                       .previous = *previous,
-                      .currentShape = referenceOf(step.currentClass),
-                      .previousShape = referenceOf(step.previousClass),
+                      .currentShape = currentShape,
+                      .previousShape = previousShape,
                       .previousLeft = previous->left,
                       .previousRight = previous->right,
-                      .haveShapes = step.currentClass >= 0 && step.previousClass >= 0};
+                      .haveShapes = currentShape.isShape && previousShape.isShape};
   for (i32 stroke = step.previousPosition + 1; stroke < step.position - step.hypothesis; stroke++) {
     const Box box = placeOf(stroke, 0);
     found.previousLeft = std::min(found.previousLeft, box.minX);
@@ -153,13 +111,9 @@ struct AlphabeticInkClassifier::Gaps {
 };
 
 /// What groups of ink say about a break between two segments: nothing within a group.
-AlphabeticInkClassifier::GroupBreak AlphabeticInkClassifier::groupBreak(const PathStep& step) const {
-  const i32 previousEnd = step.previousPosition, previousStart = previousEnd - step.previousHypothesis;
-  const i32 currentEnd = step.position, currentStart = currentEnd - step.hypothesis;
-  const u32 before = ink_.groupIndexOf(previousStart), after = ink_.groupIndexOf(currentEnd);
-  if (before == after) return GroupBreak::None;
-  return ink_.groupIndexOf(previousEnd) == before && ink_.groupIndexOf(currentStart) == after ? GroupBreak::Between
-                                                                                              : GroupBreak::Inside;
+GuidedInk::Parting AlphabeticInkClassifier::partingOf(const PathStep& step) const {
+  return ink_.partingOf(step.previousPosition - step.previousHypothesis, step.previousPosition,
+                        step.position - step.hypothesis, step.position);
 }
 
 template <i64 (AlphabeticInkClassifier::*costOf)(const PathStep&) const>
@@ -177,7 +131,7 @@ bool AlphabeticInkClassifier::checkBoundary(Context&, PathStep* step) {
 }
 
 bool AlphabeticInkClassifier::addContextCost(Context&, PathStep* step) {
-  const bool isEnclosing = step->label != LabelNone && step->label == special_[Enclosing];
+  const bool isEnclosing = step->label != LabelNone && step->label == labels_[SpecialLabel::Enclosing];
   if (isEnclosing && !ignoresGeometry()) return chargeStep(*step, enclosingCost(*step));
   return answer<&AlphabeticInkClassifier::contextCost>(StepAnswers::Context, *step);
 }
@@ -194,17 +148,17 @@ i64 AlphabeticInkClassifier::wordBreakCost(const PathStep& step) const {
   if (!pair) return CostImpossible;
   // A new line begins to the left.
   if (step.kind == StepKind::LineBreak && !(pair->previous.left > pair->current.right)) return CostImpossible;
-  switch (groupBreak(step)) {
-    case GroupBreak::Inside:
+  switch (partingOf(step)) {
+    case GuidedInk::Parting::Inside:
       return CostImpossible;
-    case GroupBreak::Between:
+    case GuidedInk::Parting::Between:
       return 0;
-    case GroupBreak::None:
+    case GuidedInk::Parting::None:
       break;
   }
   if (ink_.groupOf(step.position).kind == GuidedInk::Word) return CostImpossible;
   if (pair->current.right < pair->previousLeft) return 0;
-  if (step.row >= std::size(wordGaps) || step.column >= std::size(wordGaps)) return CostImpossible;
+  if (!hasWordCategories(step)) return CostImpossible;
   return partingCost(Gaps(*pair), wordGaps[step.row][step.column]);
 }
 
@@ -213,12 +167,12 @@ i64 AlphabeticInkClassifier::boundaryCost(const PathStep& step) const {
   const std::optional<Neighbours> pair = findNeighbours(step);
   if (!pair) return CostImpossible;
   const bool joins = step.kind == StepKind::Join;
-  switch (groupBreak(step)) {
-    case GroupBreak::Inside:
+  switch (partingOf(step)) {
+    case GuidedInk::Parting::Inside:
       return CostImpossible;
-    case GroupBreak::Between:
+    case GuidedInk::Parting::Between:
       return joins ? CostImpossible : 0;
-    case GroupBreak::None:
+    case GuidedInk::Parting::None:
       break;
   }
   if (pair->previousLeft > pair->current.right) return CostImpossible;
@@ -240,12 +194,10 @@ i64 AlphabeticInkClassifier::contextCost(const PathStep& step) const {
 
   const auto misfit = [&](const Segment& segment, const Reference& shape, const Segment& other,
                           const Reference& otherShape) {
-    // These shapes have a width of their own.
-    constexpr u32 Dash = 11, Comma = 13, Dot = 14;
     const f32 lineHeight = other.lineHeight(otherShape);
     i64 cost = truncateTo<i32>(std::abs(inLineHeights(segment.height, lineHeight) - f32(shape.height))) / 3;
-    if (shape.code == Dash || shape.code == Comma || shape.code == Dot) {
-      const f32 less = shape.code == Dot ? f32(shape.height) : 64;
+    if (hasOwnWidth(shape.code)) {
+      const f32 less = shape.code == DotShape ? f32(shape.height) : 64;
       cost += truncateTo<i32>(std::abs(inLineHeights(segment.width, lineHeight - less))) / 3;
     }
     if (isNewLine) return cost;
@@ -263,74 +215,31 @@ i64 AlphabeticInkClassifier::contextCost(const PathStep& step) const {
   return cost * (currentShape.isReliable == previousShape.isReliable ? 128 : 256);
 }
 
-/// The enclosing symbol must lie close around the strokes that it encloses, and hold no earlier ones.
+/// The step names the first enclosed stroke by its key.
 i64 AlphabeticInkClassifier::enclosingCost(const PathStep& step) const {
   const Segment* symbol = readSegment(step.position, step.hypothesis);
   if (!symbol) return CostImpossible;
-  const i32 symbolStart = step.position - step.hypothesis;
   const i32 start = std::clamp(step.previousPosition >> 1, 0, step.position);
   const auto boxOf = [&](i32 first, i32 last) { return placeOf(last, last - first); };
-  const Box inner = boxOf(start, std::max(start, symbolStart - 1)), outer = boxOf(symbolStart, step.position);
-  if (outer.minX > inner.maxX || outer.maxX < inner.minX || outer.minY > inner.maxY || outer.maxY < inner.minY) {
-    return CostImpossible;
-  }
-
-  // What sticks out costs much, room inside little.
-  const auto parts = [&](f32 size) { return truncateTo<i32>(f64(size) * 64 / f64(symbol->height)); };
-  const auto side = [&](f32 outside) { return i64(outside > 0 ? parts(outside) : parts(-outside / 15)); };
-  i64 cost = side(outer.minX - inner.minX) + side(inner.maxX - outer.maxX) + side(outer.minY - inner.minY) +
-             side(inner.maxY - outer.maxY);
-  f32 deepest = 0;
-  for (i32 stroke = 0; stroke < start; stroke++) {
-    const Box box = boxOf(stroke, stroke);
-    deepest = std::max(deepest, std::min({outer.maxX - box.minX, box.maxX - outer.minX, outer.maxY - box.minY,
-                                          box.maxY - outer.minY}));
-  }
-  return 640 * (cost + parts(deepest));
+  const auto misfit = enclosureMisfit(boxOf, start, step.position - step.hypothesis, step.position, symbol->height, 64);
+  return misfit ? 640 * *misfit : CostImpossible;
 }
 
 // ---- for results ----
 
 void AlphabeticInkClassifier::getInputRange(Context&, i32 firstKey, i32 lastKey, u8, CallerItemBuffer* out) {
-  if (!out->items || out->count == 0) {
-    out->count = 1;
-    return;
-  }
-  const auto startOf = [](i32 stroke) { return SourcePosition{0, clampTo<u16>(stroke), 0}; };
-  const auto endOf = [&](i32 stroke) {
-    const bool exists = stroke >= 0 && stroke < ink_.strokeCount();
-    const i64 points = exists ? i64(ink_.strokes().sequence(u32(stroke)).size()) : 0;
-    return SourcePosition{0, clampTo<u16>(stroke), clampTo<u16>(points - 1)};
-  };
-  const i32 first = firstKey >> 1, last = lastKey >> 1;
-  ResultItem& item = out->items[0];
-  if (firstKey <= lastKey) {
-    item = {startOf(first), endOf(last)};
-  } else if (last >= first) {
-    item = {endOf(first), endOf(first)};
-  } else {  // what lies between two segments
-    item = {last >= 0 ? endOf(last) : startOf(first), startOf(first)};
-  }
-  out->count = 1;
+  writeInputRange(
+      firstKey, lastKey, *out, [this](i32 stroke) { return ink_.startOf(stroke); },
+      [this](i32 stroke) { return ink_.endOf(stroke); });
 }
 
 i32 AlphabeticInkClassifier::writeSegmentLabels(Context&, Label* labels, i32 end, i32 previousPosition,
                                                 u16 previousSpan, Label, i32 position, u16 span, Label,
                                                 MarkerKind kind) {
-  if (end <= 0) return end;
-  const bool writesLineBreaks =
-      (pipeline->flags & RecognitionPipeline::LineBreaksOn) && resource_ && alphabet().lineBreakLabel != LabelNone;
   const Segment* previous = readSegment(previousPosition, previousSpan);
   const Segment* current = readSegment(position, span);
-  Label marker = kind == MarkerKind::NoBreakSpace ? LabelNoBreakSpace
-                 : kind == MarkerKind::Space      ? LabelSpace
-                                                  : LabelNone;
-  if (writesLineBreaks && previousPosition > 0 && previous && current && previous->left > current->right) {
-    marker = LabelLineBreak;
-  }
-  if (marker == LabelNone) return end;
-  labels[--end] = marker;
-  return end;
+  const bool isNewLine = previousPosition > 0 && previous && current && previous->left > current->right;
+  return prependLabel(labels, end, isNewLine && writesLineBreaks() ? LabelLineBreak : labelOfMarker(kind));
 }
 
 // ---- table ----

@@ -23,9 +23,10 @@
 // two groups). A softmax in fixed point needs its largest sum above -4, else all outputs are 0: add the same
 // constant to all biases of the last layer until that is so for all ink.
 //
-// With `hasScale` ink of every size gives the same numbers. The longest character has the largest `labelSpanHigh`
-// strokes; of all runs up to that length, those of `limitCount` strokes and more are only classified when
-// `maskedNetwork` finds them likelier than `probabilityFloor`, which saves most of the time.
+// With `hasScale` ink of every size gives the same numbers, but for a stroke that is exactly level or upright. The
+// longest character has the largest `labelSpanHigh` strokes; of all runs up to that length, those of more than
+// `limitCount` strokes are only classified when `maskedNetwork` finds them, times the split behind them, likelier than
+// `probabilityFloor`, which saves most of the time.
 #pragma once
 
 #include "classifiers/alphabetic_ink/network_inputs.h"
@@ -37,9 +38,7 @@ class TrainingView {
   bool init(Context& ctx, const ClassifierResource514& resource) { return inputs_.init(ctx, resource, 0); }
 
   bool readSegment(Context& ctx, const WideSequenceList& ink, u32 first, u32 end) {
-    StrokeExtent extent;
-    for (u32 stroke = first; stroke < end; stroke++) extent += StrokeExtent(ink.sequence(stroke));
-    return inputs_.readSegment(ctx, ink, first, end, extent);
+    return inputs_.readSegment(ctx, ink, first, end, StrokeExtent::of(ink, first, end));
   }
   std::span<const i16> vector(FeatureGroup group) const { return inputs_.features().vector(group); }
   i16 scaleOf(FeatureGroup group) const { return inputs_.features().scaleOf(group); }

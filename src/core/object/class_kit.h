@@ -14,6 +14,7 @@
 //   bool init(Context&, const T& source)            copy
 //   struct Parameters; init(Context&, const Parameters&)    from a block of exactly that size
 //   struct Parameters; init(Context&, const Parameters*)    the same, null for no block
+//   static constexpr u32 wrongBlockError            what a block of another size reports; ErrorNone: nothing
 //   using Parameters = NoParameters; init(Context&, NoParameters)    from no block only
 //   using Arguments = void(A, B); init(Context&, A, B)       from arguments
 //   void destroy(Context&)                          what must happen before the members let go by themselves
@@ -22,7 +23,7 @@
 //   static const PropertyRecord properties[]        ends with {}; or its own findProperty
 //   static const Statics statics                    functions of the class, without an object
 //   static constexpr OwnExtension extension         values that the host keeps for the class
-//   static constexpr const void* sixthWord          the last word of its class record
+//   static u32 effectiveResourceType(Context&, Object*)      the last word of its class record
 //
 // An `init` either finishes or returns false; members that were set by then let go by themselves, and `destroy` is not
 // called. A class with a component class as its parent calls the parent's `init` first.
@@ -269,7 +270,9 @@ i32 initFromBlock(Context& ctx, Object* object, const void* block, u32 bytes) {
     if (bytes == 0) return construct<T>(ctx, object, static_cast<const Parameters*>(nullptr));
   }
   if (!block || bytes != sizeof(Parameters)) {
-    ctx.fail(ErrorBadInitArguments, block);
+    u32 error = ErrorBadInitArguments;
+    if constexpr (requires { T::wrongBlockError; }) error = T::wrongBlockError;
+    if (error != ErrorNone) ctx.fail(error, block);
     return 0;
   }
   if constexpr (optional) {
@@ -389,9 +392,9 @@ constexpr const ClassExtension* extensionOf() {
 }
 
 template <class T>
-constexpr const void* sixthWordOf() {
-  if constexpr (requires { T::sixthWord; }) {
-    return T::sixthWord;
+constexpr auto effectiveTypeOf() -> u32 (*)(Context&, Object*) {
+  if constexpr (requires { &T::effectiveResourceType; }) {
+    return &T::effectiveResourceType;
   } else {
     return nullptr;
   }
@@ -406,7 +409,7 @@ inline constexpr ClassRecord classRecord = {
     .initialisers = &kit::initialisers<T>,
     .queryInterface = kit::interfaceQueryOf<T>(),
     .findProperty = kit::propertyLookupOf<T>(),
-    .sixth = kit::sixthWordOf<T>(),
+    .effectiveResourceType = kit::effectiveTypeOf<T>(),
 };
 
 /// Flags of the extended descriptor form. A type without them is offered in the basic form.

@@ -1,8 +1,8 @@
 #include "decoders/plain/decoder.h"
 
-#include "core/labels/text_services.h"
 #include "families/classifier_resource.h"
 #include "families/recognition_pipeline.h"
+#include "graphs/label_table.h"
 
 namespace tavorine {
 
@@ -11,35 +11,12 @@ namespace {
 /// At a position; the number that is asked for comes from a stream.
 constexpr u32 MostHypotheses = 255;
 
-constexpr WeightedTask plainTask = {
-    .weight = [](Context&, Object*) { return 100.0f; },
-    .begin = [](Context&, Object*, TaskRunner*) { return 1; },
-    .run = [](Context& ctx, Object* decoder, TaskRunner* runner, void* limit) -> i32 {
-      return static_cast<PlainDecoder*>(decoder)->decode(ctx, runner, *static_cast<const i32*>(limit));
-    },
-};
-
 }  // namespace
 
-constinit const PlainDecoder::Methods PlainDecoder::table = {
-    .object = objectMethods<PlainDecoder>(),
-    .memoryFootprint = slot<&PlainDecoder::memoryFootprint>,
-    .attachRecognizer = slot<&PlainDecoder::attachRecognizer>,
-    .setOptionFlag = slot<&PlainDecoder::setOptionFlag>,
-    .setLanguage = slot<&PlainDecoder::setLanguage>,
-    .getLanguage = slot<&PlainDecoder::getLanguage>,
-    .prepare = slot<&PlainDecoder::prepare>,
-    .reset = slot<&PlainDecoder::reset>,
-    .setPositionCount = slot<&PlainDecoder::setPositionCount>,
-    .run = slot<&PlainDecoder::run>,
-    .positionCount = slot<&PlainDecoder::positionCount>,
-    .buildResult = slot<&PlainDecoder::buildResult>,
-    .expandResultItem = slot<&PlainDecoder::expandResultItem>,
-    .fillItemCandidates = slot<&PlainDecoder::fillItemCandidates>,
-    .runWithLimit = slot<&PlainDecoder::runWithLimit>,
-};
+constinit const PlainDecoder::Methods PlainDecoder::table = decoderMethods<PlainDecoder>();
 
-constinit const InterfaceEntry PlainDecoder::interfaces[] = {{WeightedTask::interfaceId, &plainTask}, {}};
+constinit const InterfaceEntry PlainDecoder::interfaces[] = {{WeightedTask::interfaceId, &decoderTask<PlainDecoder>},
+                                                             {}};
 
 bool PlainDecoder::attachRecognizer(Context&, CharacterRecognizer* recognizer) {
   if (recognizer != recognizer_) positionCount_ = 0;
@@ -63,18 +40,8 @@ void PlainDecoder::setPositionCount(Context&, i32 count, i32, i32) {
   positionCount_ = std::clamp(count, 0, positionCount_);
 }
 
-ClassifierResource* PlainDecoder::beginQuestions(Context& ctx) {
-  ClassifierResource* resource = recognizer_ ? recognizer_->getClassifierResource(ctx) : nullptr;
-  if (!pipeline || !resource || !resource->labelSet) return ctx.fail(ErrorNotReady, this);
-  if (recognizer_->has(&CharacterRecognizer::Methods::beginDecoding)) {
-    const u8 hideEnd = 1;
-    recognizer_->beginDecoding(ctx, &hideEnd);
-  }
-  return resource;
-}
-
 bool PlainDecoder::decode(Context& ctx, TaskRunner* runner, i32 limit) {
-  ClassifierResource* resource = beginQuestions(ctx);
+  ClassifierResource* resource = beginQuestions(ctx, *this, recognizer_, EndPosition::Hidden);
   if (!resource) return false;
   const i32 available = recognizer_->getPositionCount(ctx);
   limit = limit == -1 ? available : std::min(limit, available);
@@ -96,12 +63,7 @@ bool PlainDecoder::decode(Context& ctx, TaskRunner* runner, i32 limit) {
     if (!findHypotheses(ctx, position)) return false;
     findAlternatives(ctx, position);
     if (!findPaths(ctx, position) || paths_.outOfMemory) return false;
-    if (!runner) continue;
-    runner->setTaskProgress(ctx, this, f32(position + 1 - start) / f32(limit - start));
-    if (runner->cancelled) {
-      pipeline->runState = RecognitionPipeline::Cancelled;
-      return ctx.fail(ErrorCancelled);
-    }
+    if (!reportProgress(ctx, runner, *this, position + 1 - start, limit - start)) return false;
   }
   positionCount_ = limit;
   return true;
@@ -109,26 +71,24 @@ bool PlainDecoder::decode(Context& ctx, TaskRunner* runner, i32 limit) {
 
 bool PlainDecoder::startSearch(Context& ctx, const Basis& basis) {
   basis_ = basis;
+  const auto count = [&](u16 ofPipeline) { return ownCandidateCount ? ownCandidateCount : ofPipeline; };
   lists_.setLengths({.hypotheses = basis.listLength,
-                     .texts = pipeline->candidateCountC,
-                     .words = pipeline->candidateCountB,
-                     .alternatives = pipeline->candidateCountA});
+                     .texts = count(pipeline->candidateCountC),
+                     .words = count(pipeline->candidateCountB),
+                     .alternatives = count(pipeline->candidateCountA)});
   return learnLabels(ctx) && paths_.reset(ctx, basis.labelCount);
 }
 
 bool PlainDecoder::learnLabels(Context& ctx) {
   const HostAlphabet& alphabet = *basis_.alphabet;
-  enclosingSymbol_ = labelOfUtf8(ctx, alphabet, "\U000F0001");
-  shadda_ = labelOfUtf8(ctx, alphabet, "\u0651");
-  unreadable_ = labelOfUtf8(ctx, alphabet, "\uFFFD");
-  lineBreakGap_ = labelOfUtf8(ctx, alphabet, "\U000F0009");
-  spaceGap_ = labelOfUtf8(ctx, alphabet, "\U000F000A");
-  noBreakSpaceGap_ = labelOfUtf8(ctx, alphabet, "\U000F000B");
+  enclosingSymbol_ = labelOfCodePoint(ctx, alphabet, EnclosingSymbol);
+  shadda_ = labelOfCodePoint(ctx, alphabet, Shadda);
+  unreadable_ = labelOfCodePoint(ctx, alphabet, Unreadable);
+  lineBreakGap_ = labelOfCodePoint(ctx, alphabet, GapLineBreak);
+  spaceGap_ = labelOfCodePoint(ctx, alphabet, GapSpace);
+  noBreakSpaceGap_ = labelOfCodePoint(ctx, alphabet, GapNoBreakSpace);
 
-  if (!labels_.resizeForOverwrite(ctx, basis_.labelCount + 1)) return false;
-  // The alphabet works out how its labels relate when it is first asked, and tells only here when it has no memory.
-  Label anyForms[4];
-  if (basis_.labelCount > 0 && !alphabet.ligatureParts(ctx, 0, anyForms)) return false;
+  if (!labels_.resizeForOverwrite(ctx, basis_.labelCount + 1) || !learnRelations(ctx, alphabet)) return false;
   const bool joins = alphabet.hasLigatures(ctx), folds = pipeline->pipelineFlag4 != 0;
   for (u32 i = 0; i <= basis_.labelCount; i++) {
     const Label label = Label(i);

@@ -3,9 +3,8 @@
 // best words and texts, from which it makes the candidates of a result.
 #pragma once
 
-#include "core/task_runner.h"
+#include "decoders/decoding.h"
 #include "decoders/plain/lists.h"
-#include "families/recognition_decoder.h"
 
 namespace tavorine {
 
@@ -14,6 +13,7 @@ struct ClassifierResource;
 class PlainDecoder final : public RecognitionDecoder {
  public:
   static constexpr u32 typeId = TypeId::PlainDecoder;
+  static constexpr f32 taskWeight = 100;
 
   PlainDecoder() : RecognitionDecoder{} {}
   bool init(Context&) { return true; }
@@ -36,7 +36,8 @@ class PlainDecoder final : public RecognitionDecoder {
   /// Decodes positions up to `limit`, -1 for all there are. Null: no progress is reported.
   bool decode(Context&, TaskRunner*, i32 limit);
 
-  i32 itemIdBase = 0;  ///< of the numbers that label entries get; another decoder may fill the same store
+  i32 itemIdBase = 0;         ///< of the numbers that label entries get; another decoder may fill the same store
+  u16 ownCandidateCount = 0;  ///< not 0: of texts, words and labels alike, in place of the pipeline's
 
   static const Methods table;
   static const InterfaceEntry interfaces[];
@@ -66,8 +67,6 @@ class PlainDecoder final : public RecognitionDecoder {
     }
   };
 
-  /// The recognizer's resource, once the recognizer is ready to be asked about its input. Reports when there is none.
-  ClassifierResource* beginQuestions(Context&);
   bool startSearch(Context&, const Basis&);
   bool learnLabels(Context&);
   Label gapLabel() const { return Label(basis_.labelCount); }
@@ -83,11 +82,9 @@ class PlainDecoder final : public RecognitionDecoder {
   bool findPaths(Context&, i32 position);
   void extendPaths(Context&, PathStep&, const PlainHypothesis& made, Cost own, NBestList& words, NBestList& texts);
   PathStep stepOnto(i32 position, i32 span, u16 hypothesis) const;
-  bool mayFollow(Context&, PathStep&, u16 previousHypothesis);
   bool findPredecessors(Context&, PathStep);
   Cost labelCost(Context&, PathStep&, LabelClass, u16 rank);
   Cost costAfter(Context&, PathStep&, const Predecessor&, const PlainHypothesis& made, bool wordStart, Cost own);
-  u8 confidenceIn(Context&, i32 position, u16 hypothesis, Label);
 
   CharacterRecognizer* recognizer_ = nullptr;
   bool ranksLabels_ = false;  ///< the recognizer lists the best labels of a segment and keeps their costs

@@ -6,8 +6,9 @@
 #include <algorithm>
 #include <limits>
 
-#include "core/array.h"
+#include "decoders/bounded_list.h"
 #include "decoders/joining_forms.h"
+#include "decoders/position_blocks.h"
 #include "families/class_model.h"
 #include "graphs/label_path_trie.h"
 
@@ -36,43 +37,26 @@ struct PlainHypothesis {
 };
 
 /// A list of limited length, the lowest score first.
-class NBestList {
+class NBestList : public BoundedList<PlainHypothesis> {
  public:
-  explicit NBestList(std::span<PlainHypothesis> room) : items_(room.data()), capacity_(u32(room.size())) {}
+  using BoundedList::BoundedList;
 
-  u32 count() const { return count_; }
-  bool isFull() const { return count_ == capacity_; }
   /// What a record must stay below to get in.
-  PathCost worstScore() const { return isFull() && count_ ? items_[count_ - 1].score : NoPath; }
-  PlainHypothesis* begin() { return items_; }
-  PlainHypothesis* end() { return items_ + count_; }
+  PathCost worstScore() const { return isFull() && count() ? end()[-1].score : NoPath; }
 
   /// After those of equal score. Of two records with the same path the better one stays, at the place of the first.
   void insert(const PlainHypothesis& made) {
-    if (made.path) {
-      for (PlainHypothesis& item : *this) {
-        if (item.path != made.path) continue;
-        if (made.score < item.score) item = made;
-        return;
-      }
+    PlainHypothesis* same = made.path ? std::ranges::find(*this, made.path, &PlainHypothesis::path) : end();
+    if (same == end()) {
+      BoundedList::insert(made, [&](const PlainHypothesis& item) { return item.score <= made.score; });
+    } else if (made.score < same->score) {
+      *same = made;
     }
-    u32 at = count_;
-    while (at > 0 && items_[at - 1].score > made.score) at--;
-    if (at == capacity_) return;
-    if (!isFull()) count_++;
-    std::move_backward(items_ + at, items_ + count_ - 1, items_ + count_);
-    items_[at] = made;
   }
-  void append(const PlainHypothesis& made) { items_[count_++] = made; }
   /// Marks the end, once everything is in.
   void close() {
-    if (!isFull()) items_[count_].score = NoPath;
+    if (!isFull()) end()->score = NoPath;
   }
-
- private:
-  PlainHypothesis* items_;
-  u32 capacity_;
-  u32 count_ = 0;
 };
 
 class PlainLists {
@@ -80,29 +64,18 @@ class PlainLists {
   struct Lengths {
     u32 hypotheses = 0;                          ///< of a position
     u32 texts = 0, words = 0, alternatives = 0;  ///< of a hypothesis
-    bool operator==(const Lengths&) const = default;
   };
   const Lengths& lengths() const { return lengths_; }
 
-  /// Other lengths than before drop all lists.
+  /// Drops all lists.
   void setLengths(const Lengths& lengths) {
-    if (lengths == lengths_) return;
-    blocks_.release();
     lengths_ = lengths;
+    blocks_.setRecordsPerPosition(rowsEnd() + lengths.hypotheses);
   }
   void release() { blocks_.release(); }
 
   /// Room for this many positions. On failure those that are there stay.
-  bool reserve(Context& ctx, i32 positions) {
-    const u32 blockCount = (u32(positions) + PositionsPerBlock - 1) / PositionsPerBlock;
-    while (blocks_.count() < blockCount) {
-      Array<PlainHypothesis, GrowExactly> block;
-      if (!block.reserve(ctx, recordsPerPosition() * PositionsPerBlock) || !blocks_.append(ctx, std::move(block))) {
-        return false;
-      }
-    }
-    return true;
-  }
+  bool reserve(Context& ctx, i32 positions) { return blocks_.reserve(ctx, positions); }
 
   std::span<PlainHypothesis> hypotheses(i32 position) { return {recordsOf(position) + rowsEnd(), lengths_.hypotheses}; }
   /// Rows of a position: texts and words have one for each hypothesis, alternatives one for each segment.
@@ -123,17 +96,11 @@ class PlainLists {
   i32 textNumbers() const { return i32(lengths_.hypotheses * lengths_.texts); }
 
  private:
-  static constexpr u32 PositionsPerBlock = 20;
-
   u64 rowsEnd() const { return u64(lengths_.hypotheses) * (lengths_.texts + lengths_.words + lengths_.alternatives); }
-  u64 recordsPerPosition() const { return rowsEnd() + lengths_.hypotheses; }
-  PlainHypothesis* recordsOf(i32 position) {
-    return blocks_[u32(position) / PositionsPerBlock].data() +
-           recordsPerPosition() * (u32(position) % PositionsPerBlock);
-  }
+  PlainHypothesis* recordsOf(i32 position) { return blocks_.recordsOf(position); }
 
   Lengths lengths_;
-  Array<Array<PlainHypothesis, GrowExactly>> blocks_;
+  PositionBlocks<PlainHypothesis> blocks_;
 };
 
 }  // namespace tavorine

@@ -1,18 +1,17 @@
 // What the plain decoder found, as candidates, words and labels of a result.
 #include "decoders/plain/decoder.h"
-#include "families/classifier_resource.h"
-#include "families/recognition_pipeline.h"
-#include "results/store/label_store.h"
+#include "decoders/result_writer.h"
 
 namespace tavorine {
 
-/// Writes into a store for one request.
-class PlainResultWriter {
+class PlainResultWriter : ResultWriter {
  public:
-  PlainResultWriter(Context& ctx, PlainDecoder& decoder, LabelHelper627& store)
-      : ctx_(ctx), decoder_(decoder), recognizer_(*decoder.recognizer_), lists_(decoder.lists_), store_(store) {}
+  PlainResultWriter(Context& ctx, LabelHelper627& store, ClassifierResource& resource, PlainDecoder& decoder)
+      : ResultWriter(ctx, store, *decoder.recognizer_, resource, *decoder.pipeline),
+        decoder_(decoder),
+        lists_(decoder.lists_),
+        classes_(recognizer_.getLabelClasses(ctx)) {}
 
-  bool begin();
   bool addTexts();
   bool addWords(WordPositionNode&);
   bool addLabels(LabelNode&);
@@ -26,7 +25,6 @@ class PlainResultWriter {
 
   bool isWritten(Label label) const { return !decoder_.isInkGap(label) && (isRaw_ || label != decoder_.gapLabel()); }
   bool addText(const PlainHypothesis& last, PathCost score, ItemBoxHelper&);
-  bool addWord(ItemBoxHelper&, i32 lastKey);
   bool addSeparator(ItemBoxHelper&, const PlainHypothesis& next, const PlainHypothesis& before);
   bool addLabel(const PlainHypothesis&);
   bool fillEntry(PackedLabelKey, const PlainHypothesis&);
@@ -34,36 +32,12 @@ class PlainResultWriter {
   void finishTexts(i32 first);
   f32 lowestScore(const LabelHelper630& word) const;
 
-  Context& ctx_;
   PlainDecoder& decoder_;
-  CharacterRecognizer& recognizer_;
   PlainLists& lists_;
-  LabelHelper627& store_;
-
-  const HostAlphabet* alphabet_ = nullptr;
-  const ClassModel* classes_ = nullptr;
-  bool isRaw_ = false;          ///< labels as they were read, and absolute costs
-  bool isolatesForms_ = false;  ///< labels with joining forms are written as the plain letter
-  bool digitsByInk_ = false;
-  f64 costScale_ = -1;  ///< of a text's cost in the exponent of its probability
-
-  LabelHelper630 word_;         ///< the one that labels are added to
-  PackedLabelKey previousKey_;  ///< of the label that was added last to it
+  const ClassModel* classes_;
   LabelPathNode* taken_[MostTaken];
   u32 takenCount_ = 0;
 };
-
-bool PlainResultWriter::begin() {
-  ClassifierResource* resource = decoder_.beginQuestions(ctx_);
-  if (!resource) return false;
-  alphabet_ = resource->labelSet.get();
-  isRaw_ = decoder_.pipeline->wantsRawResults();
-  isolatesForms_ = !isRaw_ && alphabet_->hasLigatures(ctx_);
-  digitsByInk_ = resource->modelSettingC(ctx_);
-  costScale_ = resource->getResourceKind(ctx_) == ClassifierKind::Segments ? -5 : -1;
-  classes_ = recognizer_.getLabelClasses(ctx_);
-  return true;
-}
 
 // ---- choosing ----
 
@@ -112,17 +86,13 @@ bool PlainResultWriter::addTexts() {
     if (takenCount_ == 1) lowest = score;
     ItemBoxHelper* text = store_.addCandidate(ctx_);
     if (!text) return false;
-    text->attribute = f32(f64(isRaw_ ? score : score - lowest) / (f64(CostUnit) * positions));
+    text->attribute = costByLength(isRaw_ ? score : score - lowest, positions);
     // Only their proportions count, and those of the distances do not vanish however long the text is.
-    text->score = f32(ctx_.maths->hostExp(costScale_ * f64(score - lowest) / CostUnit));
+    text->score = f32(ctx_.maths->hostExp(f64(costScale_) * f64(score - lowest) / CostUnit));
     if (!addText(*last, score, *text)) return false;
   }
-  if (store_.candidateCount(ctx_) > 0 && store_.items.empty() &&
-      !fetchItems(ctx_, store_.items, [&](CallerItemBuffer* out) { recognizer_.getFullInputRange(ctx_, out); })) {
-    return false;
-  }
   finishTexts(firstText);
-  return true;
+  return fetchTextItems();
 }
 
 /// Goes from the last label back to the first and adds each word as it is complete.
@@ -130,11 +100,11 @@ bool PlainResultWriter::addText(const PlainHypothesis& last, PathCost score, Ite
   i32 wordEnd = last.position, lastKey = -1;
   for (const PlainHypothesis* record = &last; record;) {
     if (isWritten(record->label)) {
-      if (previousKey_.isNone()) lastKey = recognizer_.segmentEndKey(ctx_, record->position, record->hypothesis);
+      if (!hasWord()) lastKey = recognizer_.segmentEndKey(ctx_, record->position, record->hypothesis);
       if (!addLabel(*record)) return false;
     }
     const PlainHypothesis* before = record->previous;
-    if ((!before || record->wordStart) && !previousKey_.isNone()) {
+    if ((!before || record->wordStart) && hasWord()) {
       while (before && decoder_.isInkGap(before->label) && before->previous) before = before->previous;
       setWordCost(score - (before ? before->score : 0), wordEnd - (before ? before->position : -1));
       if (!addWord(text, lastKey)) return false;
@@ -150,16 +120,8 @@ bool PlainResultWriter::addText(const PlainHypothesis& last, PathCost score, Ite
 }
 
 void PlainResultWriter::setWordCost(PathCost cost, i32 positions) {
-  word_.attribute = f32(f64(cost) / (f64(CostUnit) * positions));
+  word_.attribute = costByLength(cost, positions);
   word_.score = f32(ctx_.maths->hostExp(-f64(cost) / CostUnit));
-}
-
-/// `lastKey` is where the word ends, -1 for a separator.
-bool PlainResultWriter::addWord(ItemBoxHelper& text, i32 lastKey) {
-  if (!text.addWordToCandidate(ctx_, store_, word_, lastKey, digitsByInk_)) return false;
-  word_.resetWord(ctx_);
-  previousKey_ = {};
-  return true;
 }
 
 /// What stands between two words is a word of its own, without ink.
@@ -167,27 +129,17 @@ bool PlainResultWriter::addSeparator(ItemBoxHelper& text, const PlainHypothesis&
   constexpr i32 SeparatorTag = -2;
   const i32 start = recognizer_.segmentStartKey(ctx_, next.position, next.hypothesis);
   const i32 end = recognizer_.segmentEndKey(ctx_, before.position, before.hypothesis);
-  const PackedLabelKey place = PackedLabelKey::ofDistance(start, end - start);
-  u8 existed = 0;
-  const i32 index = word_.addWordKey(ctx_, store_, place, SeparatorTag, &existed);
-  if (index < 0) return false;
-  if (!existed) {
-    constexpr i32 Room = 256;
-    Label labels[Room];
-    const i32 first =
-        recognizer_.writeSegmentLabels(ctx_, labels, Room, before.position, before.hypothesis, before.label,
-                                       next.position, next.hypothesis, next.label, MarkerKind::Space);
-    const PackedLabelKey key = place.withAlternative(index);
-    if (!store_.keyTree.setLabelEntryLabel(ctx_, key, std::span(labels).subspan(u32(std::clamp(first, 0, Room))))) {
-      return false;
-    }
-    LabelEntry& entry = *store_.keyTree.labelEntryOfKey(ctx_, key);
-    entry.score = entry.secondScore = 1;
+  bool isNew = false;
+  const PackedLabelKey key = addToWord(PackedLabelKey::ofDistance(start, end - start), SeparatorTag, isNew);
+  if (key.isNone()) return false;
+  if (isNew) {
+    const Separators found(ctx_, recognizer_, {before.position, before.hypothesis, before.label},
+                           {next.position, next.hypothesis, next.label}, MarkerKind::Space);
+    if (!store_.keyTree.setLabelEntryLabel(ctx_, key, found.labels())) return false;
+    entryOf(key).score = entryOf(key).secondScore = 1;
     store_.keyTree.findLabelNode(ctx_, key)->score = 1;
   }
-  word_.score = 1;
-  word_.attribute = 0;
-  return addWord(text, -1);
+  return addSeparatorWord(text);
 }
 
 f32 PlainResultWriter::lowestScore(const LabelHelper630& word) const {
@@ -200,10 +152,7 @@ f32 PlainResultWriter::lowestScore(const LabelHelper630& word) const {
 void PlainResultWriter::finishTexts(i32 first) {
   const std::span<ItemBoxHelper> texts = store_.candidates.all().subspan(u32(first));
   if (texts.empty()) return;
-  const f32 best = texts[0].score, second = texts.size() > 1 ? texts[1].score : 0;
-  for (ItemBoxHelper& text : texts.subspan(1)) text.score /= text.score + best;
-  texts[0].score = best / (best + second);
-
+  shareProbabilities(texts);
   for (ItemBoxHelper& text : texts) {
     for (const WordSegment& segment : text.segments) {
       if (segment.position->score < 0) segment.position->score = lowestScore(segment.word());
@@ -220,18 +169,14 @@ void PlainResultWriter::finishTexts(i32 first) {
 
 bool PlainResultWriter::addLabel(const PlainHypothesis& record) {
   const PackedLabelKey place = PackedLabelKey::ofHypothesis(record.position, record.hypothesis);
-  u8 existed = 0;
-  const i32 index = word_.addWordKey(ctx_, store_, place, decoder_.itemIdBase + lists_.numberOf(record), &existed);
-  if (index < 0) return false;
-  const PackedLabelKey key = place.withAlternative(index);
-  if (!previousKey_.isNone()) store_.keyTree.labelEntryOfKey(ctx_, previousKey_)->nextKey = key;
-  previousKey_ = key;
-  if (existed) return true;
+  bool isNew = false;
+  const PackedLabelKey key = addToWord(place, decoder_.itemIdBase + lists_.numberOf(record), isNew);
+  if (key.isNone() || !isNew) return !key.isNone();
 
   if (!fillEntry(key, record)) return false;
   const bool isOtherClass =
       record.label != decoder_.gapLabel() && record.labelClass != classOfLabel(classes_, record.label, 0);
-  if (isOtherClass) store_.keyTree.labelEntryOfKey(ctx_, key)->kind |= LabelEntry::OtherShapeClass;
+  if (isOtherClass) entryOf(key).kind |= LabelEntry::OtherShapeClass;
   return true;
 }
 
@@ -240,15 +185,13 @@ bool PlainResultWriter::fillEntry(PackedLabelKey key, const PlainHypothesis& rec
   const u16 hypothesis = record.hypothesis;
   Label written = record.label;
   if (written == decoder_.gapLabel()) {
-    written = alphabet_->reservedLabel2;
-  } else if (isolatesForms_) {
-    Label forms[4];
-    if (!alphabet_->ligatureParts(ctx_, written, forms)) return false;
-    if (forms[0] != LabelNone) written = forms[0];
+    written = alphabet_.reservedLabel2;
+  } else if (!toPlainLetter(written)) {
+    return false;
   }
   if (!store_.keyTree.setLabelEntryLabel(ctx_, key, {&written, 1})) return false;
 
-  LabelEntry& entry = *store_.keyTree.labelEntryOfKey(ctx_, key);
+  LabelEntry& entry = entryOf(key);
   entry.score = f32(record.confidence) / 255.0f;
   entry.secondScore = recognizer_.getRankedLabelScore(ctx_, position, hypothesis, written);
   entry.cost = CostImpossible;
@@ -274,11 +217,7 @@ bool PlainResultWriter::fillEntry(PackedLabelKey key, const PlainHypothesis& rec
 
 bool PlainResultWriter::addWords(WordPositionNode& place) {
   const KeyRange range = place.range;
-  if (place.items.empty() && !fetchItems(ctx_, place.items, [&](CallerItemBuffer* out) {
-        recognizer_.getInputRange(ctx_, range.first, range.last, 0, out);
-      })) {
-    return false;
-  }
+  if (!fetchWordItems(place)) return false;
   // Only where a text of this decoder has a word.
   const auto isOwnKey = [&](PackedLabelKey key) {
     const LabelEntry* entry = store_.keyTree.labelEntryOfKey(ctx_, key);
@@ -309,8 +248,7 @@ bool PlainResultWriter::addWords(WordPositionNode& place) {
     const PlainHypothesis* before = first->previous;
     setWordCost(finalScore(*last) - (before ? before->score : 0), position - (before ? before->position : -1));
     if (place.addWordAlternative(ctx_, store_, word_, digitsByInk_) < 0) return false;
-    word_.resetWord(ctx_);
-    previousKey_ = {};
+    beginWord();
   }
   place.rankWordAlternatives(ctx_, store_);
   return true;
@@ -320,17 +258,8 @@ bool PlainResultWriter::addLabels(LabelNode& node) {
   const PackedLabelKey place = node.key.node();
   const i32 position = place.position();
   const u16 hypothesis = place.hypothesis();
-  if (!place.isDistance() && (position < 0 || position >= decoder_.positionCount_ ||
-                              hypothesis >= recognizer_.hypothesisCount(ctx_, position))) {
-    return true;
-  }
-  KeyRange range = inkRangeOfKey(ctx_, place, &recognizer_);
-  if (place.isDistance()) std::swap(range.first, range.last);  // the input is asked for as that of a separator
-  if (node.items.empty() && !fetchItems(ctx_, node.items, [&](CallerItemBuffer* out) {
-        recognizer_.getInputRange(ctx_, range.first, range.last, place.beforeInk(), out);
-      })) {
-    return false;
-  }
+  if (!isDecoded(place, decoder_.positionCount_)) return true;
+  if (!fetchLabelItems(node)) return false;
   if (place.isDistance()) {
     node.score = 1;
     return true;
@@ -341,11 +270,9 @@ bool PlainResultWriter::addLabels(LabelNode& node) {
     if (alternatives[0].hypothesis != hypothesis) continue;
     for (const PlainHypothesis& alternative : alternatives) {
       if (alternative.isEnd()) break;
-      u8 existed = 0;
-      const i32 index =
-          store_.keyTree.addLabelEntry(ctx_, place, decoder_.itemIdBase + lists_.numberOf(alternative), &existed);
-      if (index < 0) return false;
-      if (!existed && !fillEntry(place.withAlternative(index), alternative)) return false;
+      bool isNew = false;
+      const PackedLabelKey key = addAlternative(place, decoder_.itemIdBase + lists_.numberOf(alternative), isNew);
+      if (key.isNone() || (isNew && !fillEntry(key, alternative))) return false;
     }
     break;
   }
@@ -355,26 +282,19 @@ bool PlainResultWriter::addLabels(LabelNode& node) {
 // ---- the decoder's slots ----
 
 bool PlainDecoder::buildResult(Context& ctx, LabelHelper627* store, u8 fresh, u8) {
-  if (!recognizer_ || !pipeline) return ctx.fail(ErrorNotReady, this);
-  if (fresh) {
-    if (!store->resetLabelStore(ctx)) return false;
-    store->recognizer = recognizer_;
-    store->decoder = this;
-  }
-  PlainResultWriter writer(ctx, *this, *store);
-  return writer.begin() && writer.addTexts();
+  ClassifierResource* resource = beginQuestions(ctx, *this, recognizer_, EndPosition::Hidden);
+  return resource && (!fresh || beginResult(ctx, *store, *this, recognizer_)) &&
+         PlainResultWriter(ctx, *store, *resource, *this).addTexts();
 }
 
 bool PlainDecoder::expandResultItem(Context& ctx, LabelHelper627* store, WordPositionNode* place) {
-  if (!recognizer_ || !pipeline) return ctx.fail(ErrorNotReady, this);
-  PlainResultWriter writer(ctx, *this, *store);
-  return writer.begin() && writer.addWords(*place);
+  ClassifierResource* resource = beginQuestions(ctx, *this, recognizer_, EndPosition::Hidden);
+  return resource && PlainResultWriter(ctx, *store, *resource, *this).addWords(*place);
 }
 
 bool PlainDecoder::fillItemCandidates(Context& ctx, LabelHelper627* store, LabelNode* node) {
-  if (!recognizer_ || !pipeline) return ctx.fail(ErrorNotReady, this);
-  PlainResultWriter writer(ctx, *this, *store);
-  return writer.begin() && writer.addLabels(*node);
+  ClassifierResource* resource = beginQuestions(ctx, *this, recognizer_, EndPosition::Hidden);
+  return resource && PlainResultWriter(ctx, *store, *resource, *this).addLabels(*node);
 }
 
 }  // namespace tavorine

@@ -1,18 +1,24 @@
-// The search of the plain decoder at one position: which labels the segments that end there may be, what each of them
-// may follow, and the best words and texts that come out of it.
+// The search of the plain decoder at one position: dynamic programming over all ways to cut the input (a Viterbi search
+// with short lists). A hypothesis is a label, in one of its classes, on a segment that ends at the position:
+//
+//   score(label on segment) = label on ink + min over the hypotheses before the segment, joined or after a space, of
+//                             score(before) + joining forms + boundary + context
+//
+// What is pruned: only the recognizer's 20 best labels of a segment are tried, where it ranks them, and of a position
+// only the best few hypotheses stay (the resource says how many, as a rule 5). A step is left unasked only when even
+// the least that the recognizer vouches for could not bring it into the list.
+//
+// Ties: the first predecessor wins, a join wins against a space, and in a list the older record stays ahead. Segments
+// come by span, the shortest first, and labels by rank.
+//
+// Effort: segments x labels x hypotheses kept, two steps each, for every position. Then a second pass over the
+// survivors alone finds the best words and texts that end in each: hypotheses kept, squared, times list length.
 #include "decoders/plain/decoder.h"
 #include "families/character_recognizer.h"
 
 namespace tavorine {
 
 namespace {
-
-/// Some recognizers make a step cheaper by a unit or two, so that it wins a tie. Otherwise steps add to the cost.
-constexpr Cost LeastStepCost = -2;
-
-u8 confidenceByte(i32 value) {
-  return u8(std::clamp(value, 1, 255));
-}
 
 /// Answers may change these fields, so they are set before every question.
 PathStep& asking(PathStep& step, LabelClass labelClass, Cost& cost) {
@@ -44,16 +50,6 @@ PathStep PlainDecoder::stepOnto(i32 position, i32 span, u16 hypothesis) const {
   step.bound = CostImpossible;
   step.costsOnly = 1;
   return step;
-}
-
-/// Whether the recognizer lets the step's hypothesis follow this one.
-bool PlainDecoder::mayFollow(Context& ctx, PathStep& step, u16 previousHypothesis) {
-  step.previousStartHypothesis = previousHypothesis;
-  const u16 count = recognizer_->getQueryCandidateCount(ctx, step);
-  for (u16 i = 0; i < count; i++) {
-    if (recognizer_->getQueryCandidate(ctx, step, i) == step.hypothesis) return true;
-  }
-  return false;
 }
 
 /// False: the segment continues nothing.
@@ -114,7 +110,8 @@ bool PlainDecoder::findHypotheses(Context& ctx, i32 position) {
       if (findPredecessors(ctx, segment)) tryLabels(ctx, segment, found);
     }
   }
-  for (PlainHypothesis& made : found) made.confidence = confidenceIn(ctx, position, made.hypothesis, made.label);
+  for (PlainHypothesis& made : found)
+    made.confidence = confidenceIn(ctx, *recognizer_, position, made.hypothesis, made.label);
   found.close();
   return true;
 }
@@ -186,7 +183,7 @@ void PlainDecoder::tryLabel(Context& ctx, const PathStep& segment, Label label, 
   const PathCost worst = found.worstScore();
   for (const Predecessor& before : predecessors_) {
     // Most labels cannot get into the list any more, and asking about a step takes long.
-    if (before.last->score + own + LeastStepCost >= std::min(worst, made.score)) continue;
+    if (before.last->score + own + recognizer_->leastStepCost >= std::min(worst, made.score)) continue;
     const Label last = before.last->label;
     if (singleGaps_ && isGap && last == gapLabel()) continue;
     follow(step, *before.last, *before.context);
@@ -204,11 +201,6 @@ void PlainDecoder::tryLabel(Context& ctx, const PathStep& segment, Label label, 
 
 // ---- what else the ink of a hypothesis may be ----
 
-u8 PlainDecoder::confidenceIn(Context& ctx, i32 position, u16 hypothesis, Label label) {
-  return confidenceByte(
-      truncateTo<i32>(f64(recognizer_->getLabelProbability(ctx, position, hypothesis, label)) * 255.0));
-}
-
 void PlainDecoder::findAlternatives(Context& ctx, i32 position) {
   const std::span<PlainHypothesis> hypotheses = lists_.hypotheses(position);
   u32 row = 0;
@@ -222,7 +214,7 @@ void PlainDecoder::findAlternatives(Context& ctx, i32 position) {
       const Label label = recognizer_->getRankedLabel(ctx, position, made.hypothesis, rank);
       if (label == LabelNone) break;
       if (label == enclosingSymbol_ || label >= basis_.labelCount) continue;
-      const u8 confidence = confidenceIn(ctx, position, made.hypothesis, label);
+      const u8 confidence = confidenceIn(ctx, *recognizer_, position, made.hypothesis, label);
       const auto isVariant = [&](const PlainHypothesis& other) {
         return labels_[other.label].folded == labels_[label].folded;
       };

@@ -144,7 +144,7 @@ void FeatureClassifier::extract(const Group& group, void (FeatureClassifier::*wr
   if (lows && highs) {
     // Without features of the whole ink their places are passed over all the same.
     for (u32 i = globalOn() ? 1 : 1 + u32(std::popcount(globalFeatureBits_)); i < end; i++) {
-      if (highs[i] != lows[i]) out[i] = vector.narrow((out[i] - lows[i]) * 2048 / (highs[i] - lows[i]) - 1024);
+      out[i] = vector.narrow(stretchQ10(out[i], lows[i], highs[i]));
     }
   }
   if (guideOn()) vector.put(guideFeatureBits_, guideFeatures_);

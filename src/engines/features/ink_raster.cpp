@@ -1,5 +1,7 @@
 #include "engines/features/ink_raster.h"
 
+#include "engines/features/pixel_line.h"
+
 namespace tavorine {
 namespace {
 
@@ -34,22 +36,7 @@ bool InkRaster::drawDot(Context& ctx, i32 x, i32 y) {
 
 bool InkRaster::drawLine(Context& ctx, i32 x0, i32 y0, i32 x1, i32 y1) {
   if (!pixels_.reserve(ctx, u64(pixels_.count()) + u32(side_))) return false;
-  if (x1 < x0) {
-    std::swap(x0, x1);
-    std::swap(y0, y1);
-  }
-  const i32 width = x1 - x0, height = y1 < y0 ? y0 - y1 : y1 - y0, down = y1 < y0 ? -1 : 1;
-  const bool steep = height > width;
-  const i32 major = steep ? height : width, minor = steep ? width : height;
-  i32 error = 2 * minor - major;
-  set(x0, y0);
-  for (i32 i = 0; i < major; i++) {
-    const bool diagonal = error >= 0;
-    if (!steep || diagonal) x0++;
-    if (steep || diagonal) y0 += down;
-    error += 2 * (diagonal ? minor - major : minor);
-    set(x0, y0);
-  }
+  forEachPixelOfLine(x0, y0, x1, y1, [this](i32 x, i32 y) { set(x, y); });
   return true;
 }
 

@@ -9,6 +9,7 @@ namespace tavorine {
 namespace {
 
 // The activation tables have 16 rows for 1.0 (the logistic one 16 for 2.0); sums have twice the binary places.
+// What the tables give has 10 places whatever the weights have: stored weights were made for that.
 constexpr u32 tanhShift(u32 fractionBits) {
   return 2 * fractionBits - 4;
 }
@@ -60,7 +61,7 @@ bool FixedPointMlp::computeHidden(Context&) {
   if (!hidden_) return true;
   first_.sumUnits(inputs_, shape_.hiddenCount - 1, nullptr, sums_ + 1);
   for (u32 unit = 1; unit < shape_.hiddenCount; unit++) {
-    hidden_[unit] = i16(activation(fixedTanh(sums_[unit], tanhShift(fractionBits_))));
+    hidden_[unit] = i16(fixedTanh(sums_[unit], tanhShift(fractionBits_)));
   }
   hidden_[0] = i16(one());
   return true;
@@ -91,7 +92,7 @@ bool FixedPointMlp::evaluateExpMasked(Context& ctx, const u8* mask) {
 bool FixedPointMlp::evaluateLogisticMasked(Context& ctx, const u8* mask) {
   sumOutputs(ctx, mask);
   shape_.select(mask).forEach([&](u32 i) {
-    outputs_.values[i] = activation(fixedSigmoid(sums_[i], logisticShift(fractionBits_)));
+    outputs_.values[i] = fixedSigmoid(sums_[i], logisticShift(fractionBits_));
     outputs_.prob[i] = outputs_.values[i] << (15 - fractionBits_);
   });
   return true;

@@ -71,10 +71,6 @@ class FixedPointMlp final : public NeuralNetwork {
   };
 
   i32 one() const { return 1 << fractionBits_; }
-  /// From the tables' 10 binary places to the network's.
-  i32 activation(i32 q10) const {
-    return fractionBits_ < 10 ? q10 >> (10 - fractionBits_) : q10 << (fractionBits_ - 10);
-  }
   const i16* lastInputs() const { return hidden_ ? hidden_ : inputs_; }
   void sumOutputs(Context&, const u8* mask);
   void chooseSoftmaxShift(OutputSelection);

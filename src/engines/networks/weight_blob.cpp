@@ -30,9 +30,10 @@ Owned<WeightBlob> WeightBlob::loadWeightBlob(Context& ctx, StreamReader* reader)
   return blob;
 }
 
-Owned<NeuralNetwork> WeightBlob::createOnLayer(Context& ctx, const NeuralNetwork& other, void* layer, u32 count) {
+Owned<NeuralNetwork> WeightBlob::createOnLayer(Context& ctx, const NeuralNetwork& other, void* layer, u32 count,
+                                               bool asFloat) {
   if (shape_.inputCount > count) return {ctx, ctx.fail(ErrorBadFormat, this)};
-  Owned<NeuralNetwork> network = createNetwork(ctx, layer);
+  Owned<NeuralNetwork> network = asFloat ? createFloatNetwork(ctx, layer) : createNetwork(ctx, layer);
   if (network && network->methodTable != other.methodTable) return {ctx, ctx.fail(ErrorBadFormat, this)};
   return network;
 }

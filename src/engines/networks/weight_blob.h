@@ -55,12 +55,12 @@ class WeightBlob : public Object {
     return {ctx, methods().createNetwork(ctx, this, input)};
   }
   /// A network that reads a layer of another one in place. Refused when that is of the other type or too short, which
-  /// damaged weights can bring about.
-  Owned<NeuralNetwork> createOnInputsOf(Context& ctx, NeuralNetwork& other) {
-    return createOnLayer(ctx, other, other.inputBuffer(ctx), other.shape().inputCount);
+  /// damaged weights can bring about. `asFloat` makes it as `createFloatNetwork` does.
+  Owned<NeuralNetwork> createOnInputsOf(Context& ctx, NeuralNetwork& other, bool asFloat = false) {
+    return createOnLayer(ctx, other, other.inputBuffer(ctx), other.shape().inputCount, asFloat);
   }
-  Owned<NeuralNetwork> createOnHiddenOf(Context& ctx, NeuralNetwork& other) {
-    return createOnLayer(ctx, other, other.hiddenBuffer(ctx), other.shape().hiddenCount);
+  Owned<NeuralNetwork> createOnHiddenOf(Context& ctx, NeuralNetwork& other, bool asFloat = false) {
+    return createOnLayer(ctx, other, other.hiddenBuffer(ctx), other.shape().hiddenCount, asFloat);
   }
   /// A `FloatMlp` from either kind of blob.
   Owned<NeuralNetwork> createFloatNetwork(Context& ctx, void* input = nullptr) {
@@ -82,7 +82,7 @@ class WeightBlob : public Object {
 
  private:
   const Methods& methods() const { return methodsOf(*this); }
-  Owned<NeuralNetwork> createOnLayer(Context&, const NeuralNetwork& other, void* layer, u32 count);
+  Owned<NeuralNetwork> createOnLayer(Context&, const NeuralNetwork& other, void* layer, u32 count, bool asFloat);
 };
 
 /// What both kinds do alike. A kind brings `blockTag`, `formatVersion`, `storedForm`, and `arrange`, which places the

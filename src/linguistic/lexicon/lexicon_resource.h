@@ -38,6 +38,7 @@ class LexiconResource final : public LinguisticResource {
 
   const PackedGraph& graph() const { return graph_; }
   const WordCostModel& costModel() const { return costModel_; }
+  WordCostModel& costModel() { return costModel_; }
 
   u32 stateCount(Context&, u32) const { return graph_.nodeCount(); }
   CostTable* createCostTable(Context&, ClassifierKind);

@@ -37,6 +37,14 @@ class WordCostModel {
     f32 offset, slope, high, low;
   };
 
+  /// For whoever makes a lexicon with levels for its words. Level 0 is worth as much as level 1, the last one `high`;
+  /// a word's score is offset + slope * worth, for every kind of classifier.
+  void setWordLevels(f32 low, f32 high, u16 count, f32 offset, f32 slope) {
+    levels_[Word] = {.low = low, .high = high, .count = count};
+    zeroValue_ = low;
+    for (auto& line : weights_[Word]) line[0] = offset, line[1] = slope;
+  }
+
   Detail detail() const { return detail_; }
   u16 classCount() const { return classCount_; }
   const CharacterClasses* characterClasses() const { return characterClasses_ ? &*characterClasses_ : nullptr; }

@@ -1,6 +1,25 @@
 #include "recognizer/api/call.h"
 
+#include <algorithm>
+
+#include "core/labels/text_services.h"
+
 namespace tavorine {
+
+namespace {
+
+constexpr u32 UpToNul = 0xFFFFFFFF;
+
+/// The bytes before the encoding's own NUL, which may be wider than a byte.
+bool measureText(Context& ctx, const u8* bytes, const TextCodec* codec, u32& length) {
+  OwnedText nul(ctx);
+  if (!codec->append(ctx, &nul, 0)) return false;
+  const auto isZero = [](u8 byte) { return byte == 0; };
+  for (length = 0; !std::all_of(bytes + length, bytes + length + nul.length, isZero);) length += nul.length;
+  return true;
+}
+
+}  // namespace
 
 HostTextEncoding* encodingOf(Context& ctx, u32 handle) {
   if (handle == 0) return statics<HostTextEncoding>(ctx).defaultTextEncoding(ctx, 1);
@@ -11,7 +30,6 @@ HostTextEncoding* encodingOf(Context& ctx, u32 handle) {
 }
 
 bool isReadableText(Context& ctx, const CallerText* text) {
-  constexpr u32 UpToNul = 0xFFFFFFFF;
   const bool readable = ctx.isReadable(text, sizeof *text) &&
                         (text->length == UpToNul ? text->bytes != nullptr : ctx.isReadable(text->bytes, text->length));
   return readable || ctx.fail(ErrorBadBuffer, text);
@@ -19,7 +37,9 @@ bool isReadableText(Context& ctx, const CallerText* text) {
 
 bool readText(Context& ctx, const CallerText& text, const TextCodec* codec, TextBuffer& utf8) {
   Part<HostByteSource> source;
-  if (!source.init(ctx, text.bytes, text.length)) return false;
+  u32 length = text.length;
+  if (length == UpToNul && !measureText(ctx, static_cast<const u8*>(text.bytes), codec, length)) return false;
+  if (!source.init(ctx, text.bytes, length)) return false;
   const TextRef from = {source->data, source->length, codec};
   const TextCodec* to = statics<HostString>(ctx).codec(ctx, HostString::Utf8);
   u32 position;

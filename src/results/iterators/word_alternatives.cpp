@@ -1,6 +1,5 @@
 #include "results/iterators/word_alternatives.h"
 
-#include "families/labeled_resource.h"
 #include "results/iterators/labels_of_word.h"
 #include "results/iterators/words_of_text.h"
 
@@ -47,16 +46,9 @@ bool ScoredResultIterator622::scores(Context& ctx, f32* first, f32* second) {
 }
 
 Object* ScoredResultIterator622::extra(Context& ctx) {
-  constexpr u32 lexicalDecoder = TypeId::LexicalDecoder;  // the others have no resources
   RecognitionDecoder* decoder = store()->decoder;
-  if (!ctx.isInstanceOf(decoder, lexicalDecoder)) return ctx.fail(ErrorNotReady, this);
-  const i32 index = present_.word().resourceIndex;
-  Object* resource = nullptr;
-  if (index == LabelHelper630::FromLanguage) {
-    resource = reinterpret_cast<Object*>(decoder->getLanguage(ctx));  // its class lies above this folder
-  } else if (index >= 0 && index < decoder->resourceCount(ctx)) {
-    resource = decoder->resourceAt(ctx, index);
-  }
+  const bool hasResources = decoder && decoder->has(&RecognitionDecoder::Methods::getLexicalDecoderItem);
+  Object* resource = hasResources ? decoder->getLexicalDecoderItem(ctx, present_.word().resourceIndex) : nullptr;
   return resource ? resource : ctx.fail(ErrorNotReady, this);
 }
 

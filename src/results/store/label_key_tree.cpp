@@ -167,8 +167,10 @@ bool LabelKeyTree::setLabelEntryLabel(Context& ctx, PackedLabelKey key, std::spa
   if (labels.empty()) {
     entry->label = 0;
   } else if (isBlank(labels[0])) {
-    const u32 run = u32(std::min<size_t>(labels.size(), MaximumRun));
-    entry->label = Label((labels[0] - LabelLineBreak) | run << BlankBits);
+    // An entry holds one kind of blank. Of a mixed run the first stands for all, but no line may be lost or made up.
+    const size_t lineBreaks = size_t(std::ranges::count(labels, LabelLineBreak));
+    const u32 run = u32(std::min<size_t>(lineBreaks ? lineBreaks : labels.size(), MaximumRun));
+    entry->label = Label((lineBreaks ? 0 : labels[0] - LabelLineBreak) | run << BlankBits);
   } else {
     entry->label = labels[0];
     kind = LabelEntry::Symbol;

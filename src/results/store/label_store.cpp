@@ -87,7 +87,10 @@ bool LabelHelper627::completeLabelNode(Context& ctx, LabelNode& node) {
 void LabelHelper627::completeAll(Context& ctx) {
   // Completing a word adds words and labels, so nothing is counted beforehand.
   for (u32 i = 0; i < wordPositions.all().size(); i++) completeWordPosition(ctx, *wordPositions.all()[i]);
-  for (u32 i = 0; i < keyTree.all().size(); i++) completeLabelNode(ctx, *keyTree.all()[i]);
+  for (u32 i = 0; i < keyTree.all().size(); i++) {
+    LabelNode& node = *keyTree.all()[i];
+    if (!node.entries.empty()) completeLabelNode(ctx, node);  // no word leads to one whose entries were taken back
+  }
 }
 
 }  // namespace tavorine

@@ -1,5 +1,16 @@
 // The label store: everything that a recognition says. Decoders fill it, iterators read it. A store is filled only as
 // far as the texts need it; the decoder adds the alternatives of a word or a label when somebody first looks there.
+//
+//   store
+//    |- candidates      texts, the best first                  "farm house"        "form house"
+//    |                  each chooses a word at its places        |    |    \        |    |    |
+//    |- wordPositions   one for each stretch of ink           [0..7] [8..7] [8..17]  (the same three)
+//    |                  the words that may stand there         farm   " "    house
+//    |                                                         form          horse
+//    |                  each word is a chain of keys            |
+//    '- keyTree         a node for each segment               (0,0) (1,0) (2,0) (3,0)
+//                       the labels that it may be               f  <- a  <- r  <- m
+//                                                               t     o     v     n
 #pragma once
 
 #include "families/character_recognizer.h"

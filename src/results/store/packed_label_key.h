@@ -18,6 +18,7 @@ class PackedLabelKey {
  public:
   constexpr PackedLabelKey() = default;  ///< no key
 
+  static constexpr PackedLabelKey ofBits(u64 bits) { return PackedLabelKey(bits); }
   static constexpr PackedLabelKey ofHypothesis(i32 position, u32 hypothesis) {
     return PackedLabelKey(pack(position, hypothesis & HypothesisMask));
   }

@@ -9,7 +9,7 @@ namespace tavorine {
 class LabelHelper630 final : public Object {
  public:
   static constexpr u32 typeId = TypeId::Word;
-  enum Resource : i16 { FromLanguage = -1, FromNowhere = -2 };  ///< else an index into the decoder's resources
+  enum Resource : i16 { FromLanguage = -1, FromNowhere = -2 };  ///< else the decoder's search group
 
   LabelHelper630() : Object{} {}
   bool init(Context&) { return true; }

@@ -1,0 +1,19 @@
+// The best reading of a run, word by word: what else each word might be, and which input it was read from.
+#pragma once
+
+#include "host/engine.h"
+#include "tavorine/source_range.h"
+
+namespace tavorine::host {
+
+/// A word, or the blanks between two.
+struct Word {
+  std::string text;
+  std::vector<Candidate> alternatives;  ///< the best first; `text` is usually among them
+  std::vector<ResultItem> input;
+};
+
+/// Empty when there is no result; the engine's last error tells why.
+std::vector<Word> wordsOfBestReading(Engine&, Object& recognizer);
+
+}  // namespace tavorine::host

@@ -1,0 +1,355 @@
+// The decoder's questions. Most go to the child that holds the position, in its own numbering. As with every classifier,
+// a hypothesis is its span.
+#include <algorithm>
+
+#include "classifiers/common/common_answers.h"
+#include "classifiers/common/step_costs.h"
+#include "classifiers/composite/composite.h"
+#include "families/step_tables.h"
+
+namespace tavorine {
+
+namespace {
+
+/// Among ideographs the most that it costs to take a boundary for what it does not look like.
+constexpr Cost LooseBoundary = CostUnit;
+constexpr u8 NotAsked = 0xFF;
+
+}  // namespace
+
+// ---- where a position lies ----
+
+const CompositeRecognizer::Child* CompositeRecognizer::childAt(i32 position) const {
+  if (steppedChildren_ == 0 || position >= i32(unitOfPosition_.count())) return nullptr;
+  const Child* first = children_.begin();
+  return std::ranges::upper_bound(first, first + steppedChildren_, std::max(position, 0), {}, &Child::base) - 1;
+}
+
+/// What comes before the first group counts as part of it.
+u32 CompositeRecognizer::groupOfUnit(u32 unit) const {
+  const Group* behind = std::ranges::upper_bound(groups_, unit, {}, &Group::firstUnit);
+  return behind == groups_.begin() ? 0 : u32(behind - groups_.begin()) - 1;
+}
+
+u32 CompositeRecognizer::groupAt(i32 position) const {
+  if (groups_.count() < 2 || unitOfPosition_.empty()) return 0;
+  return groupOfUnit(unitOfPosition_[u32(std::clamp(position, 0, i32(unitOfPosition_.count()) - 1))]);
+}
+
+bool CompositeRecognizer::areCharacters(u32 group, u32 other) const {
+  return groups_[group].kind == InkGroupClass::Character && groups_[other].kind == InkGroupClass::Character;
+}
+
+bool CompositeRecognizer::liesWithinGroups(const Boundary& boundary) const {
+  return groupAt(boundary.previousStart) == groupAt(boundary.previousEnd) &&
+         groupAt(boundary.start) == groupAt(boundary.end);
+}
+
+// ---- asking a child ----
+
+template <auto Operation, auto Otherwise, class Result, class... Arguments>
+Result CompositeRecognizer::askChildAt(Context& ctx, CharacterRecognizer* self, i32 position, Arguments... arguments) {
+  const Child* child = static_cast<CompositeRecognizer*>(self)->childAt(position);
+  if (!child || !child->recognizer->has(Operation)) return Result(Otherwise);
+  return (child->recognizer->methods().*Operation)(ctx, child->recognizer.get(), position - child->base, arguments...);
+}
+
+bool CompositeRecognizer::askChild(Context& ctx, const Child& child, Question question, PathStep& step,
+                                   i32 localPosition) {
+  PathStep own = step;
+  own.recognizer = child.recognizer.get();
+  own.position = localPosition;
+  own.previousPosition -= step.kind == StepKind::Enclose ? 2 * child.base : child.base;  // a key, for an enclosure
+  own.previousStartPosition -= child.base;
+  const bool possible = (own.recognizer->*question)(ctx, own);
+  step.lineBreakJoined = own.lineBreakJoined;
+  step.labelsOutside = own.labelsOutside;
+  return possible;
+}
+
+/// Only a mixed classifier offers ligatures, and it is then the only child.
+bool CompositeRecognizer::splitLamAlef(Context& ctx, Question question, PathStep& step) {
+  const bool isAboutBoundary = question != &CharacterRecognizer::checkSegmentLabel;
+  const LamAlefSplitter splitter(lamAlef_, {.movesPreviousPosition = isAboutBoundary, .joins = true});
+  PathStep own = step;
+  own.recognizer = children_[0].recognizer.get();
+  const auto price = [&](PathStep& part) { return (part.recognizer->*question)(ctx, part); };
+  return step.hypothesis == 1 ? splitter.splitCurrent(ctx, own, price) : splitter.splitPrevious(ctx, own, price);
+}
+
+template <class Compute>
+bool CompositeRecognizer::remembered(RememberedCost& memory, const RememberedCost::Key& key, PathStep& step,
+                                     Compute compute) {
+  if (memory.key != key) {
+    PathStep fromNothing = step;
+    memory = {key, 0};
+    fromNothing.cost = &memory.cost;
+    if (!compute(fromNothing)) memory.cost = CostImpossible;
+  }
+  return memory.cost >= CostImpossible ? forbidStep(step) : addToStep(step, memory.cost);
+}
+
+// ---- segments ----
+
+i32 CompositeRecognizer::getCandidateListSize(Context&) const {
+  const i32(&setting)[5] = pipeline->listSetting;
+  if (setting[ListMode] == 0 && setting[ListBeamWidth] != RecognitionPipeline::Unset) return setting[ListBeamWidth];
+  return mode_ == Mode::Mixed ? 150 : mode_ == Mode::Ink ? 200 : 0;
+}
+
+bool CompositeRecognizer::selectSegment(Context& ctx, i32 position, i32 span, u8 costsOnly, LinguisticGraph* mask) {
+  if (!askChildAt<&Methods::selectSegment, 0, i32>(ctx, this, position, span, costsOnly, mask)) return false;
+  if (position == selectedPosition_ && span == selectedSpan_) return true;
+  if (!enabledLabels_.assign(ctx, u64(chosenResource()->labelCount(ctx)) + 3, NotAsked)) return false;
+  selectedPosition_ = position;
+  selectedSpan_ = span;
+  return true;
+}
+
+bool CompositeRecognizer::isQueryLabelEnabled(Context& ctx, const PathStep* step) {
+  const Child* child = childAt(step->position);
+  if (!child || step->label >= enabledLabels_.count()) return false;
+  u8& answer = enabledLabels_[step->label];
+  if (answer == NotAsked) {
+    PathStep own = *step;
+    own.recognizer = child->recognizer.get();
+    own.position -= child->base;
+    const auto isEnabled = [&](PathStep& part) { return part.recognizer->isQueryLabelEnabled(ctx, part); };
+    answer = splitsLamAlef_ && step->span == 1
+                 ? LamAlefSplitter(lamAlef_, {.joins = true}).splitCurrent(ctx, own, isEnabled)
+                 : isEnabled(own);
+  }
+  return answer != 0;
+}
+
+bool CompositeRecognizer::checkSegmentLabel(Context& ctx, PathStep* step) {
+  constexpr Question question = &CharacterRecognizer::checkSegmentLabel;
+  const Child* child = childAt(step->position);
+  if (!child) return false;
+  if (splitsLamAlef_ && step->hypothesis == 1) return splitLamAlef(ctx, question, *step);
+  if (groupAt(step->position) != groupAt(step->position - step->hypothesis)) return forbidStep(*step);
+  return askChild(ctx, *child, question, *step, step->position - child->base);
+}
+
+// ---- from one segment to the next ----
+
+namespace {
+
+bool touchesLigature(const PathStep& step) {
+  return step.hypothesis == 1 || step.previousHypothesis == 1;
+}
+
+}  // namespace
+
+bool CompositeRecognizer::addContextCost(Context& ctx, PathStep* step) {
+  constexpr Question question = &CharacterRecognizer::addContextCost;
+  const Child* child = childAt(step->position);
+  if (!child) return false;
+  if (splitsLamAlef_ && touchesLigature(*step)) return splitLamAlef(ctx, question, *step);
+  // For an enclosure the previous position is a key, and no answer to another kind of step holds for it.
+  const bool encloses = step->kind == StepKind::Enclose;
+  const RememberedCost::Key key = {step->position,     step->previousPosition, step->hypothesis, step->previousHypothesis,
+                                   step->currentClass, step->previousClass,    encloses ? step->kind : StepKind::Join};
+  return remembered(contextCost_, key, *step, [&](PathStep& own) {
+    if (childAt(encloses ? own.previousPosition >> 1 : own.previousPosition) != child) return true;
+    return askChild(ctx, *child, question, own, own.position - child->base);
+  });
+}
+
+/// Within one group. Where two children meet, only typed text knows whether something stands between them.
+bool CompositeRecognizer::askAboutBoundary(Context& ctx, Question question, PathStep& step,
+                                           const Boundary& boundary) const {
+  const Child *later = childAt(boundary.end), *earlier = childAt(boundary.previousStart);
+  const Child* asked = later;
+  i32 position = boundary.end - later->base;
+  if (earlier != later) {
+    if (!earlier || childAt(boundary.previousEnd) != earlier || childAt(boundary.start) != later) return false;
+    asked = later->isTyped ? later : earlier;
+    position = later->isTyped ? 0 : boundary.previousEnd + 1 - earlier->base;
+    if (!asked->isTyped) return false;
+  }
+  const bool possible = askChild(ctx, *asked, question, step, position);
+  if (!isIdeographic_ || !asked->isTyped) return possible;
+  *step.cost = possible ? std::min(*step.cost, LooseBoundary) : LooseBoundary;
+  return true;
+}
+
+/// Boxes for single characters that follow each other make a word; all other groups part words.
+bool CompositeRecognizer::joinCostOfGroups(PathStep& step, const Boundary& boundary) const {
+  const u32 earlier = groupAt(boundary.previousStart), later = groupAt(boundary.end);
+  const bool areNeighbours = later == earlier + 1, joins = step.kind == StepKind::Join;
+  if (joins == (areNeighbours && areCharacters(earlier, later))) return true;
+  const bool besideCharacter = joins && areNeighbours && (areCharacters(earlier, earlier) || areCharacters(later, later));
+  return (isIdeographic_ || besideCharacter) && addToStep(step, LooseBoundary);
+}
+
+bool CompositeRecognizer::breakCostOfGroups(Context& ctx, PathStep& step, const Boundary& boundary) const {
+  const u32 earlier = groupAt(boundary.previousStart), later = groupAt(boundary.end);
+  const Child& child = *childAt(boundary.end);
+  if (!areCharacters(earlier, later)) return true;
+  if (mode_ == Mode::Mixed) {
+    return askChild(ctx, child, &CharacterRecognizer::addBoundaryCost, step, boundary.end - child.base);
+  }
+  if (later != earlier + 1) return true;
+  if (child.startsNewPart && boundary.start == child.base) return addToStep(step, 1);
+  if (step.row >= StepTableSide || step.column >= StepTableSide) return false;
+  const Cost cost = unpartedWordCost(step.row, step.column);
+  return addToStep(step, isIdeographic_ ? std::min(cost, LooseBoundary) : cost);
+}
+
+namespace {
+
+template <class Boundary>
+Boundary boundaryOf(const PathStep& step) {
+  return {step.previousPosition - step.previousHypothesis, step.previousPosition, step.position - step.hypothesis,
+          step.position};
+}
+
+template <class Key>
+Key boundaryKeyOf(const PathStep& step) {
+  return {step.position,      step.previousPosition, step.hypothesis, step.previousHypothesis, step.currentClass,
+          step.previousClass, step.kind,             step.column,     step.row};
+}
+
+}  // namespace
+
+bool CompositeRecognizer::checkBoundary(Context& ctx, PathStep* step) {
+  constexpr Question question = &CharacterRecognizer::checkBoundary;
+  if (!childAt(step->position)) return false;
+  if (splitsLamAlef_ && touchesLigature(*step)) return splitLamAlef(ctx, question, *step);
+  return remembered(joinCost_, boundaryKeyOf<RememberedCost::Key>(*step), *step, [&](PathStep& own) {
+    const auto boundary = boundaryOf<Boundary>(own);
+    if (groupAt(boundary.previousStart) == groupAt(boundary.end)) return askAboutBoundary(ctx, question, own, boundary);
+    return liesWithinGroups(boundary) && joinCostOfGroups(own, boundary);
+  });
+}
+
+bool CompositeRecognizer::addBoundaryCost(Context& ctx, PathStep* step) {
+  constexpr Question question = &CharacterRecognizer::addBoundaryCost;
+  if (!childAt(step->position)) return false;
+  if (splitsLamAlef_ && touchesLigature(*step)) return splitLamAlef(ctx, question, *step);
+  return remembered(breakCost_, boundaryKeyOf<RememberedCost::Key>(*step), *step, [&](PathStep& own) {
+    const auto boundary = boundaryOf<Boundary>(own);
+    const u32 group = groupAt(boundary.end);
+    if (groupAt(boundary.previousStart) != group) {
+      return liesWithinGroups(boundary) && breakCostOfGroups(ctx, own, boundary);
+    }
+    const InkGroupClass kind = groups_.empty() ? InkGroupClass::None : groups_[group].kind;
+    return kind != InkGroupClass::Character && kind != InkGroupClass::Word &&
+           askAboutBoundary(ctx, question, own, boundary);
+  });
+}
+
+// ---- results ----
+
+/// One end of the input of a position, counted from the beginning of its group.
+SourcePosition CompositeRecognizer::placeOf(Context& ctx, i32 position, u8 beforeInk,
+                                            SourcePosition ResultItem::*end) const {
+  const Child* child = childAt(position);
+  if (!child) return {};
+  const i32 local = position - child->base;
+  ResultItem range{};
+  CallerItemBuffer buffer = {&range, 1};
+  child->recognizer->getInputRange(ctx, 2 * local, 2 * local + 1, beforeInk, &buffer);
+  const u32 unit = child->firstUnit + (range.*end).input;
+  const u32 group = std::min(groupAt(position), groupOfUnit(unit));
+  const u32 first = groups_.empty() || groups_[group].firstUnit > unit ? 0 : groups_[group].firstUnit;
+  return {clampTo<u16>(group), clampTo<u16>(unit - first), (range.*end).point};
+}
+
+void CompositeRecognizer::getInputRange(Context& ctx, i32 firstKey, i32 lastKey, u8 beforeInk, CallerItemBuffer* out) {
+  const auto startOf = [&](i32 position) { return placeOf(ctx, position, beforeInk, &ResultItem::start); };
+  const auto endOf = [&](i32 position) { return placeOf(ctx, position, beforeInk, &ResultItem::end); };
+  writeInputRange(firstKey, lastKey, *out, startOf, endOf);
+}
+
+i32 CompositeRecognizer::writeSegmentLabels(Context& ctx, Label* labels, i32 end, i32 previousPosition, u16 previousSpan,
+                                            Label previousLabel, i32 position, u16 span, Label label, MarkerKind kind) {
+  const Child *earlier = childAt(previousPosition), *later = childAt(position);
+  if (!earlier || !later) return end;
+  const auto writtenBy = [&](const Child& child, i32 from, i32 at) {
+    return child.recognizer->writeSegmentLabels(ctx, labels, from, previousPosition - child.base, previousSpan,
+                                                previousLabel, at - child.base, span, label, kind);
+  };
+  const auto repeat = [&](Label marker, u32 count) {
+    const i32 start = end - i32(std::min(count, u32(std::max(end, 0))));
+    std::fill(labels + start, labels + end, marker);
+    return start;
+  };
+  const Label blank = kind == MarkerKind::NoBreakSpace ? LabelNoBreakSpace : LabelSpace;
+  const u32 earlierGroup = groupAt(previousPosition), laterGroup = groupAt(position);
+  if (earlierGroup == laterGroup) {
+    if (earlier == later || later->isTyped) return writtenBy(*later, end, earlier == later ? position : later->base);
+    return earlier->isTyped ? writtenBy(*earlier, end, previousPosition + 1) : repeat(blank, 1);
+  }
+
+  // Between groups: the separators of typed text where there are any, else one blank for each empty group.
+  const bool startsPart = later->startsNewPart && position - span == later->base;
+  i32 start = end;
+  if (later->isTyped) {
+    start = writtenBy(*later, end, position);
+  } else if (earlier->isTyped) {
+    start = writtenBy(*earlier, repeat(LabelLineBreak, startsPart), previousPosition + 1);
+  }
+  if (start != end) return start;
+  const bool needsNoBlank =
+      kind == MarkerKind::WordBreak && (ctx.isInstanceOf(later->recognizer.get(), TypeId::IdeographicMixedClassifier) ||
+                                        ctx.isInstanceOf(later->recognizer.get(), TypeId::IdeographicInkClassifier));
+  return repeat(startsPart ? LabelLineBreak : blank, std::max<u32>(laterGroup - earlierGroup - 1, !needsNoBlank));
+}
+
+// ---- the table ----
+
+constinit const CompositeRecognizer::Methods CompositeRecognizer::table = [] {
+  using Self = CharacterRecognizer;
+  using Composite = CompositeRecognizer;
+  Methods methods = spanNumbering();
+  methods.object = objectMethods<Composite>();
+  methods.attachClassifierResource = [](Context& ctx, Self*, ClassifierResource* resource) -> i32 {
+    return bool(ctx.fail(ErrorInvalidOperation, resource));  // they are bound together
+  };
+  methods.getClassifierResource = slot<&Composite::getClassifierResource>;
+  methods.setRecognizerFlags = slot<&Composite::setRecognizerFlags>;
+  methods.getRecognizerFlags = [](Context&, Self* self) { return static_cast<Composite*>(self)->flags_; };
+  methods.setLabelFilter = slot<&Composite::setLabelFilter>;
+  methods.getLabelFilter = [](Context&, Self* self) { return static_cast<Composite*>(self)->filter_; };
+  methods.isLabelAllowed = slot<&Composite::isLabelAllowed>;
+  methods.getLabelClasses = [](Context& ctx, Self* self) {
+    const Array<Child>& children = static_cast<Composite*>(self)->children_;
+    return children.empty() ? nullptr : children[0].recognizer->getLabelClasses(ctx);
+  };
+  methods.configureStepping = slot<&Composite::configureStepping>;
+  methods.getInkVerticalExtent = slot<&Composite::getInkVerticalExtent>;
+  methods.prepareRecognition = slot<&Composite::prepareRecognition>;
+  methods.classifyInk = slot<&Composite::classifyInk>;
+  methods.getProgressScale = methods.getProgress = [](Context&, Self*) { return 0; };
+  methods.getPositionCount = [](Context&, Self* self) {
+    return i32(static_cast<Composite*>(self)->unitOfPosition_.count());
+  };
+  methods.getSpanCount = [](Context& ctx, Self* self, i32 position) {
+    return position == -1 ? self->pipeline->segmentSpan : askChildAt<&Methods::getSpanCount, 0, i32>(ctx, self, position);
+  };
+  methods.getSpanCountSecondary = [](Context& ctx, Self* self, i32 position) {
+    return position == -1 ? self->pipeline->segmentSpan
+                          : askChildAt<&Methods::getSpanCountSecondary, 0, i32>(ctx, self, position);
+  };
+  methods.hypothesisCount = &askChildAt<&Methods::hypothesisCount, 0>;
+  methods.getCandidateListSize = slot<&Composite::getCandidateListSize>;
+  methods.selectSegment = slot<&Composite::selectSegment>;
+  methods.positionGroupAt = &askChildAt<&Methods::positionGroupAt, 0>;
+  methods.checkPosition = &askChildAt<&Methods::checkPosition, 1>;
+  methods.isQueryLabelEnabled = slot<&Composite::isQueryLabelEnabled>;
+  methods.addBoundaryCost = methods.addBoundaryCostSecondary = slot<&Composite::addBoundaryCost>;
+  methods.checkBoundary = methods.checkBoundarySecondary = slot<&Composite::checkBoundary>;
+  methods.checkSegmentLabel = methods.checkSegmentLabelSecondary = slot<&Composite::checkSegmentLabel>;
+  methods.addContextCost = methods.addContextCostSecondary = slot<&Composite::addContextCost>;
+  methods.getLabelProbability = &askChildAt<&Methods::getLabelProbability, 0>;
+  methods.getSegmentProbability = &askChildAt<&Methods::getSegmentProbability, 0>;
+  methods.getRankedLabel = &askChildAt<&Methods::getRankedLabel, LabelNone>;
+  methods.getInputRange = slot<&Composite::getInputRange>;
+  methods.writeSegmentLabels = slot<&Composite::writeSegmentLabels>;
+  methods.getRankedLabelScore = &askChildAt<&Methods::getRankedLabelScore, 0>;
+  return methods;
+}();
+
+}  // namespace tavorine

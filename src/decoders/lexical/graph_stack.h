@@ -1,0 +1,78 @@
+// The graphs that the lexical search walks, from the bottom: one for each resource under its own decorators, their
+// union, the grammar graph, and what the recognizer's resource calls for on top. The search sees only the top.
+#pragma once
+
+#include "core/array.h"
+#include "families/linguistic_graph.h"
+#include "graphs/label_path_trie.h"
+
+namespace tavorine {
+
+struct ClassifierResource;
+class GrammarGraph;
+class GraphUnion;
+class RecognitionPipeline;
+
+class GraphStack {
+ public:
+  // ---- resources, in the order of adding ----
+
+  /// `classifier` is the recognizer's resource, or null.
+  bool add(Context&, LabeledResource&, const ClassifierResource* classifier, const RecognitionPipeline&);
+  void remove(Context&, i32 index);
+  i32 resourceCount(Context& ctx) { return top_ ? i32(top_->groupCount(ctx)) : 0; }
+  LabeledResource* resourceAt(Context&, i32 index);
+  /// Search groups have an order of their own.
+  LabeledResource* resourceOfGroup(Context&, i32 group);
+
+  // ---- binding ----
+
+  /// Gets ready for a search. States and paths from before mean nothing afterwards.
+  bool bind(Context&, CharacterRecognizer&, ClassifierResource&, RecognitionPipeline&, bool wordsArePartedBySpaces);
+  /// Also lets go of all paths.
+  void unbind(Context&);
+  /// The graphs stay as they are, but must be bound again before the next search.
+  void markOutdated() { isCurrent_ = false; }
+  bool isCurrent() const { return isCurrent_; }
+
+  // ---- what a search asks ----
+
+  LinguisticGraph& top() { return *top_; }
+  LabelPathTrie paths;
+  /// As they were at the last binding: a result may be asked for when their resources are gone.
+  std::span<const SearchGroup> groups() const { return groups_; }
+  const SearchGroup& group(u32 index) const { return groups_[index]; }
+  /// The flags of all groups together.
+  u32 groupFlags() const { return groupFlags_; }
+
+  /// Calls `visit` for every arc of a state, as `forEachArc` does. It must not expand another state meanwhile.
+  template <Expansion expand = &LinguisticGraph::expandStateArcs, class Visit>
+  bool forEachArcOf(Context& ctx, GraphState state, u8 skipCount, i32 position, i32 span, Visit&& visit) {
+    request_.state = state;
+    request_.tag = skipCount;
+    request_.positionA = u32(position);
+    request_.positionB = u32(span);
+    return forEachArc<expand>(ctx, *top_, request_, visit);
+  }
+  /// The labels that an arc with a class label stands for on one hypothesis. False: failed.
+  bool resolveClass(Context&, const GraphArc&, i32 position, u16 hypothesis, std::span<const ClassArc>& found);
+  /// Sets the byte of each label that the graphs can give, and clears the others.
+  bool markLabels(Context&, std::span<u8> mask);
+
+ private:
+  bool makeBottom(Context&);
+  void changed(Context&);
+
+  Owned<LinguisticGraph> top_;
+  GraphUnion* union_ = nullptr;
+  GrammarGraph* grammar_ = nullptr;
+  bool isCurrent_ = false;
+  Array<SearchGroup> groups_;
+  u32 groupFlags_ = 0;
+
+  ExpansionRequest request_ = {};
+  GraphArc arcs_[ArcBufferSize];
+  ClassArc classArcs_[ArcBufferSize];
+};
+
+}  // namespace tavorine

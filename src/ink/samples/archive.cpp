@@ -1,0 +1,284 @@
+#include "ink/samples/archive.h"
+
+#include <algorithm>
+
+#include "core/maths/numbers.h"
+
+namespace tavorine {
+
+namespace {
+
+constexpr u16 ArchiveTag = 0xFEBA, RecordTag = 0xFEBB;
+
+struct ArchiveBlockHeader {
+  u16 tag, version;
+  u32 size;  ///< of what follows
+};
+constexpr u32 HeaderSize = sizeof(ArchiveBlockHeader);
+
+/// The numbers around the records go straight to their places in the stream. That takes no memory, so an archive can
+/// always be completed.
+struct StreamPlaces {
+  Context& ctx;
+  ArchiveStream* stream;
+
+  bool seek(u64 place) const { return stream->methods->seek(ctx, stream, place, ArchiveStream::FromStart) != 0; }
+  bool read(u64 place, void* to, u32 count) const {
+    return seek(place) && transferAll(stream->methods->read, static_cast<u8*>(to), count);
+  }
+  bool write(u64 place, const void* from, u32 count) const {
+    if (!seek(place)) return false;
+    return transferAll(stream->methods->write, static_cast<const u8*>(from), count) || ctx.fail(ErrorCapacityExhausted);
+  }
+  /// These two for a number of 4 or 8 bytes.
+  bool readNumber(u64 place, u32 size, u64& number) const {
+    number = 0;
+    return read(place, &number, size);
+  }
+  bool writeNumber(u64 place, u32 size, u64 number) const { return write(place, &number, size); }
+
+  /// The bytes of the record that begins here, with its header; 0 unless there is one that stops by `end`.
+  u64 recordLength(u64 place, u64 end) const {
+    ArchiveBlockHeader header;
+    if (place > end || end - place < HeaderSize || !read(place, &header, HeaderSize)) return 0;
+    return header.tag == RecordTag && header.size <= end - place - HeaderSize ? u64(HeaderSize) + header.size : 0;
+  }
+
+ private:
+  template <class Transfer, class Byte>
+  bool transferAll(Transfer transfer, Byte* bytes, u32 count) const {
+    for (u32 done = 0, part; done < count; done += part) {
+      part = transfer(ctx, stream, bytes + done, count - done);
+      if (part == 0 || part > count - done) return false;
+    }
+    return true;
+  }
+};
+
+/// The writer hands a block on when it ends, so nothing is written of a sample that fails half way.
+bool writeRecord(Context& ctx, StreamWriter* opened, const InkSample& sample, u32 size) {
+  const Owned<StreamWriter> writer(ctx, opened);
+  const auto& writers = statics<StreamWriter>(ctx);
+  return writer && writers.beginBlock(ctx, opened, RecordTag, InkSample::formatVersion, size) &&
+         sample.saveInkSample(ctx, opened) && writers.endBlock(ctx, opened);
+}
+
+}  // namespace
+
+// ---- opening ----
+
+bool InkArchive::init(Context&, u32 writerOption) {
+  writerOption_ = writerOption;
+  writable_ = true;
+  return true;
+}
+
+bool InkArchive::init(Context& ctx, u32 writerOption, ArchiveStream* stream, u8 oldVersion, u8 append) {
+  if (!stream) return ctx.fail(ErrorInvalidArgument);
+  stream_ = stream;
+  writerOption_ = writerOption;
+  if (!stream->methods->seek(ctx, stream, 0, ArchiveStream::FromEnd)) return false;
+  const u64 size = stream->methods->position(ctx, stream);
+  if (size == 0) return startNew(ctx, oldVersion ? NarrowVersion : CurrentVersion);
+
+  writable_ = append != 0;
+  if (!readPreamble(ctx, size)) return false;
+  if (readIndex(ctx, size)) return true;
+  if (writable_) recountRecords(ctx, size);
+  return writable_;
+}
+
+bool InkArchive::startNew(Context& ctx, u16 version) {
+  const StreamPlaces places = {ctx, stream_};
+  ArchiveBlockHeader header = {ArchiveTag, version, 0};
+  if (!places.write(0, &header, HeaderSize)) return false;
+  version_ = version;
+  preambleStart_ = HeaderSize;
+  writable_ = lacksIndex_ = true;
+  readable_ = places.read(0, &header.tag, sizeof header.tag);
+  return true;
+}
+
+/// All that stands before the records.
+bool InkArchive::readPreamble(Context& ctx, u64 streamSize) {
+  const StreamPlaces places = {ctx, stream_};
+  ArchiveBlockHeader header;
+  if (!places.read(0, &header, HeaderSize) || header.tag != ArchiveTag) return false;
+  version_ = header.version;
+  preambleStart_ = u64(HeaderSize) + (version_ <= NarrowVersion ? 0 : header.size);
+  u64 place = preambleStart_;
+  if (place > streamSize) return false;
+  if (hasLabelList()) {
+    u16 count;
+    if (!places.read(place, &count, sizeof count) || !labels_.resize(ctx, count)) return false;
+    const u32 bytes = count * u32(sizeof(u16));
+    if (!places.read(place + sizeof count, labels_.data(), bytes)) return false;
+    place += sizeof count + bytes;
+  }
+  dataStart_ = place + numberSize();
+  return places.readNumber(place, numberSize(), dataLength_);
+}
+
+/// False unless the count and all its offsets are in the stream.
+bool InkArchive::readIndex(Context& ctx, u64 streamSize) {
+  return dataLength_ <= streamSize - dataStart_ &&
+         StreamPlaces{ctx, stream_}.readNumber(dataEnd(), numberSize(), sampleCount_) &&
+         sampleCount_ <= (streamSize - offsetPlace(0)) / numberSize();
+}
+
+void InkArchive::recountRecords(Context& ctx, u64 streamSize) {
+  sampleCount_ = dataLength_ = 0;
+  lacksIndex_ = true;
+  while (const u64 length = StreamPlaces{ctx, stream_}.recordLength(dataEnd(), streamSize)) {
+    dataLength_ += length;
+    sampleCount_++;
+  }
+}
+
+// ---- labels ----
+
+Label InkArchive::findArchiveLabel(Context&, u16 label) const {
+  const u16* found = std::ranges::find(labels_, label);
+  return found == labels_.end() ? LabelNone : Label(found - labels_.begin());
+}
+
+bool InkArchive::addArchiveLabels(Context& ctx, const u16* labels, u16 count) {
+  if (count != 0 && !ctx.isReadable(labels, count * sizeof(u16))) return ctx.fail(ErrorBadBuffer, labels);
+  for (const u16 label : std::span(labels, count)) {
+    if (findArchiveLabel(ctx, label) != LabelNone) continue;
+    if (stream_ && sampleCount_ != 0) return ctx.fail(ErrorInvalidOperation, label);
+    if (labels_.count() == UINT16_MAX) return ctx.fail(ErrorCapacityExhausted, label);
+    if (!labels_.append(ctx, label)) return false;
+  }
+  return true;
+}
+
+// ---- adding ----
+
+bool InkArchive::addArchivedSample(Context& ctx, const InkSample* sample) {
+  if (!writable_) return ctx.fail(ErrorInvalidOperation);
+  if (!ctx.isInstanceOf(sample, InkSample::typeId)) return ctx.fail(ErrorArgumentMismatch, sample);
+  const u32 size = sample->inkSampleSize(ctx);
+  if (size == 0) return ctx.fail(ErrorCapacityExhausted, sample);
+  const bool keepsIndex = !stream_ || !readable_;
+  if (keepsIndex && sampleCount_ >= UINT32_MAX) return ctx.fail(ErrorNotReady);
+  if (keepsIndex && !index_.reserve(ctx, sampleCount_ + 1)) return false;
+
+  if (!(stream_ ? addOnStream(ctx, *sample, size) : addInMemory(ctx, *sample, size))) return false;
+  if (keepsIndex) index_.appendReserved(stream_ ? size : u32(dataLength_));
+  dataLength_ += u64(HeaderSize) + size;
+  sampleCount_++;
+  return true;
+}
+
+bool InkArchive::addInMemory(Context& ctx, const InkSample& sample, u32 size) {
+  const auto archiveByteSink = [](const void* bytes, u32 count, void* user) -> u32 {
+    auto& records = *static_cast<Array<u8>*>(user);
+    if (count > records.capacity() - records.count()) return 0;
+    records.appendAllReserved({static_cast<const u8*>(bytes), count});
+    return count;
+  };
+  records_.truncate(u32(dataLength_));  // what a failed record may have left
+  if (!records_.reserve(ctx, dataLength_ + HeaderSize + size)) return false;
+  StreamWriter* writer = tavorine::statics<StreamWriter>(ctx).openSink(ctx, archiveByteSink, &records_, writerOption_);
+  return writeRecord(ctx, writer, sample, size);
+}
+
+bool InkArchive::addOnStream(Context& ctx, const InkSample& sample, u32 size) {
+  const bool isFirst = sampleCount_ == 0;
+  if (isFirst && hasLabelList() && labels_.empty()) return ctx.fail(ErrorInvalidOperation, LastVersionWithLabels);
+  lacksIndex_ = true;
+  if (isFirst && !writePreamble(ctx)) return false;
+  const u64 totalLength = offsetPlace(sampleCount_ + 1) + HeaderSize + size;
+  if (version_ <= NarrowVersion && totalLength > UINT32_MAX) return ctx.fail(ErrorCapacityExhausted, size);
+  return StreamPlaces{ctx, stream_}.seek(dataEnd()) &&
+         writeRecord(ctx, tavorine::statics<StreamWriter>(ctx).openArchive(ctx, stream_, writerOption_), sample, size);
+}
+
+/// Of an archive without records.
+bool InkArchive::writePreamble(Context& ctx) {
+  const StreamPlaces places = {ctx, stream_};
+  u64 place = preambleStart_;
+  if (hasLabelList()) {
+    const u16 count = u16(labels_.count());
+    const u32 bytes = count * u32(sizeof(u16));
+    if (!places.write(place, &count, sizeof count) || !places.write(place + sizeof count, labels_.data(), bytes)) {
+      return false;
+    }
+    place += sizeof count + bytes;
+  }
+  dataStart_ = place + numberSize();
+  dataLength_ = 0;
+  return places.writeNumber(place, numberSize(), 0);
+}
+
+// ---- reading ----
+
+Owned<StreamReader> InkArchive::openRecord(Context& ctx, u64 index) {
+  const auto& readers = tavorine::statics<StreamReader>(ctx);
+  if (!stream_) {
+    const u32 offset = index_[size_t(index)];
+    return {ctx, readers.openMemory(ctx, &records_[offset], dataLength_ - offset)};
+  }
+  const StreamPlaces places = {ctx, stream_};
+  u64 offset;
+  if (!places.readNumber(offsetPlace(index), numberSize(), offset) || offset > dataLength_ ||
+      places.recordLength(dataStart_ + offset, dataEnd()) == 0) {
+    ctx.fail(ErrorBadFormat, uintptr_t(index));
+    return {};
+  }
+  return {ctx, places.seek(dataStart_ + offset) ? readers.openArchive(ctx, stream_) : nullptr};
+}
+
+bool InkArchive::readArchivedSample(Context& ctx, u64 index, InkSample* sample) {
+  if (index >= sampleCount_) return ctx.fail(ErrorIndexOutOfRange, uintptr_t(index));
+  if (stream_ && writable_) return ctx.fail(ErrorInvalidOperation);
+  if (!ctx.isInstanceOf(sample, InkSample::typeId)) return ctx.fail(ErrorArgumentMismatch, sample);
+  const auto& readers = tavorine::statics<StreamReader>(ctx);
+  const Owned<StreamReader> reader = openRecord(ctx, index);
+  ArchiveBlockHeader header;
+  return reader && readers.peekHeader(ctx, reader.get(), nullptr, nullptr, &header.size) &&
+         readers.readBlockHeader(ctx, reader.get(), &header.tag, &header.version) &&
+         sample->loadInkSample(ctx, reader.get(), header.version, header.size, labels_) &&
+         readers.endBlock(ctx, reader.get());
+}
+
+// ---- completing ----
+
+/// The count comes last. Until then one that no stream can hold stands in its place, so that an index that was broken
+/// off is never believed.
+bool InkArchive::writeIndex(Context& ctx) {
+  const StreamPlaces places = {ctx, stream_};
+  const u32 size = numberSize();
+  if (!places.writeNumber(dataEnd(), size, UINT64_MAX) || !places.writeNumber(dataStart_ - size, size, dataLength_)) {
+    return false;
+  }
+  u64 offset = 0;
+  for (u64 i = 0; i < sampleCount_; i++) {
+    const u64 length =
+        readable_ ? places.recordLength(dataStart_ + offset, dataEnd()) : u64(HeaderSize) + index_[size_t(i)];
+    if (length == 0 || !places.writeNumber(offsetPlace(i), size, offset)) return false;
+    offset += length;
+  }
+  if (version_ <= NarrowVersion &&
+      !places.writeNumber(offsetof(ArchiveBlockHeader, size), size, offsetPlace(sampleCount_) - HeaderSize)) {
+    return false;
+  }
+  return places.writeNumber(dataEnd(), size, sampleCount_);
+}
+
+void InkArchive::destroy(Context& ctx) {
+  if (!stream_ || !writable_) return;
+  if (sampleCount_ == 0 ? writePreamble(ctx) : lacksIndex_) writeIndex(ctx);
+  stream_->methods->flush(ctx, stream_);
+}
+
+constinit const InkArchive::Statics InkArchive::statics = {
+    .findArchiveLabel = slot<&InkArchive::findArchiveLabel>,
+    .addArchiveLabels = slot<&InkArchive::addArchiveLabels>,
+    .addArchivedSample = slot<&InkArchive::addArchivedSample>,
+    .archiveSampleCount = slot<&InkArchive::archiveSampleCount>,
+    .readArchivedSample = slot<&InkArchive::readArchivedSample>,
+};
+
+}  // namespace tavorine

@@ -1,0 +1,171 @@
+// Characters written into boxes among typed text, through the built library as a host's user has it.
+#include "component.h"
+#include "families/character_recognizer.h"
+#include "families/labels.h"
+#include "host/words.h"
+#include "library_fixture.h"
+#include "support/small_mixed_models.h"
+#include "word_list.h"
+
+namespace tavorine {
+namespace {
+
+using Texts = std::vector<std::string>;
+constexpr const char *Lam = "\u0644", *Alef = "\u0627", *Beh = "\u0628", *LamAlef = "\u0644\u0627";
+
+class BoxedInputTest : public LibraryTest {
+ protected:
+  /// Made by the linked code, and loaded by the library.
+  host::Object modelBy(host::Object (*make)(host::Engine&, const Texts&, const Texts&), const Texts& written,
+                       const Texts& typedOnly, const char* name = "") {
+    TestEngine maker{TavorineHWR};
+    host::Object made = make(maker, written, typedOnly);
+    std::strcpy(made.as<ResourceBase>()->name, name);
+    return engine.load(maker.save(made).value());
+  }
+  host::Object letters() { return modelBy(makeSmallMixedModel, {"t", "o", "l", "s", "x"}, {"4", "2"}); }
+  host::Object ideographs() { return modelBy(makeSmallIdeographicMixedModel, signs, {"4", "2"}); }
+  host::Object lexiconOf(const Texts& words) {
+    std::vector<CountedWord> list;
+    for (const std::string& word : words) list.push_back({word, 0});
+    return compileWordList(engine, list);
+  }
+  bool start(std::initializer_list<host::Object*> resources, u32 type = TypeId::FullRecognizer) {
+    recognizer = engine.create(type);
+    // Nothing is pruned: these networks are so sure that only one label would be left.
+    return recognizer && engine.set(recognizer, SteppingSettingProperty, std::array{StepOptionNoPruning, -1, -1, -1}) &&
+           std::ranges::all_of(resources, [&](host::Object* each) { return engine.addResource(recognizer, *each); });
+  }
+
+  bool draw(std::string_view character) {
+    x += 500;
+    return std::ranges::all_of(drawnText(character, x),
+                               [&](const DrawnStroke& stroke) { return engine.input(recognizer).stroke<f32>(stroke); });
+  }
+  /// A box for each character; one without any is a space.
+  bool write(const Texts& characters) {
+    return std::ranges::all_of(characters, [&](const std::string& character) {
+      return engine.input(recognizer).beginGroup(u32(InkGroupClass::Character)) && draw(character);
+    });
+  }
+  /// Into the last box, where it goes on with the word.
+  bool type(std::string_view text) { return engine.input(recognizer).text(text); }
+  bool typeWords(std::string_view text) {
+    return engine.input(recognizer).beginGroup(u32(InkGroupClass::Text)) && type(text);
+  }
+  std::string read() {
+    if (!engine.run(recognizer)) return "failed";
+    const std::vector<host::Candidate> texts = engine.candidates(recognizer);
+    return texts.empty() ? "" : texts[0].text;
+  }
+
+  CharacterRecognizer& reader() {
+    return *static_cast<CharacterRecognizer*>(recognizer.as<HostRecognizerRoot>()->target);
+  }
+  /// For each position what its best label costs after a small letter, and the second best one if there is any.
+  std::vector<Cost> costs() {
+    Context& ctx = engine.ctx;
+    CharacterRecognizer& reader = this->reader();
+    std::vector<Cost> found;
+    for (i32 position = 0; position < reader.getPositionCount(ctx); position++) {
+      reader.selectSegment(ctx, position, 0, 0, nullptr);
+      for (const u16 rank : {0, 1}) {
+        Cost cost = 0;
+        PathStep step{.position = position,
+                      .previousPosition = position - 1,
+                      .recognizer = &reader,
+                      .cost = &cost,
+                      .bound = CostImpossible};
+        step.label = reader.getRankedLabel(ctx, position, 0, rank);
+        if (reader.checkSegmentLabel(ctx, step) && (position == 0 || reader.addContextCost(ctx, step)))
+          found.push_back(cost);
+      }
+    }
+    return found;
+  }
+
+  const Texts signs = {"\u5C71", "\u5DDD", "\u65E5", "\u672C", "\u8A9E", "\u4EBA"};
+  host::Object recognizer;
+  f32 x = 0;
+};
+
+TEST_F(BoxedInputTest, readsBoxesAndTypedTextAsOneString) {
+  host::Object model = letters();
+  ASSERT_TRUE(start({&model}) && write({"t", "o"}) && type("ol") && typeWords("42\n 4") && write({"s", "o", "", "x"}));
+  EXPECT_EQ(read(), "tool 42\n4 so x");
+  const std::vector<host::Word> words = host::wordsOfBestReading(engine, recognizer);
+  ASSERT_FALSE(words.empty() || words[0].input.empty());
+  EXPECT_TRUE(words[0].input.front().start.input == 0 && words[0].input.back().end.point == 2) << "up to the typed l";
+
+  ASSERT_TRUE(write({"o"}));
+  EXPECT_EQ(read(), "tool 42\n4 so xo") << "it goes on where it was";
+}
+
+TEST_F(BoxedInputTest, readsOneCharacterWithoutAComposite) {
+  host::Object first = letters(), second = ideographs();
+  for (const auto& [model, character] : {std::pair(&first, "t"), {&second, "\u65E5"}}) {
+    ASSERT_TRUE(start({model}, TypeId::SimpleRecognizer) && engine.input(recognizer).guideByKind(1, 300, 0, 100));
+    EXPECT_TRUE(draw(character) && read() == character) << read();
+  }
+}
+
+TEST_F(BoxedInputTest, keepsToALexicon) {
+  host::Object model = letters(), lexicon = lexiconOf({"tool", "lot"}), language = makeLanguage(engine, "en_US");
+  ASSERT_TRUE(start({&model, &lexicon, &language}) && write({"t", "o", "o", "l", "", "l"}) && type("ot"));
+  EXPECT_EQ(read(), "tool lot");
+  ASSERT_TRUE(engine.clearInput(recognizer) && write({"l", "o", "o", "t"}));
+  EXPECT_NE(read(), "loot");
+}
+
+TEST_F(BoxedInputTest, readsIdeographsWithFewClustersAndWithAll) {
+  host::Object model = ideographs(), lexicon = lexiconOf({signs[2] + signs[3] + signs[4], "42"});
+  host::Object language = makeLanguage(engine, "ja_JP");
+  auto& tuning = model.as<ClassifierResource516>()->levelTuning;
+  for (const i32 clusterCount : {0, 500}) {
+    std::ranges::fill(tuning, clusterCount);
+    ASSERT_TRUE(start({&model}) && write(signs) && type("42"));
+    EXPECT_EQ(read(),
+              "\u5C71\u5DDD\u65E5\u672C\u8A9E\u4EBA"
+              "42")
+        << clusterCount;
+    ASSERT_TRUE(start({&model, &lexicon, &language}) && write({signs[2], signs[3], signs[4]}) && typeWords("42 42"));
+    EXPECT_EQ(read(),
+              "\u65E5\u672C\u8A9E"
+              "42 42")
+        << clusterCount;
+    recognizer.close();
+  }
+}
+
+TEST_F(BoxedInputTest, joinsLamAndAlefInArabic) {
+  for (const auto& [name, expected] : {std::pair("ar-EG", std::string(Beh) + LamAlef), {"fa", ""}}) {
+    // The lexicon has the ligature as one letter, and the networks know only its parts.
+    host::Object model = modelBy(makeSmallMixedModel, {Beh, Lam, Alef}, {LamAlef}, name);
+    host::Object lexicon = lexiconOf({std::string(Beh) + LamAlef, std::string(Alef) + Lam});
+    ASSERT_TRUE(start({&model, &lexicon}) && write({Beh, Lam, Alef}));
+    EXPECT_EQ(read(), expected) << name;
+  }
+}
+
+/// The numbers hold for x86-64 and 32-bit ARM. They change with the features, the drawn letters and the small models.
+TEST_F(BoxedInputTest, readsAlikeOnEveryProcessor) {
+  host::Object first = letters(), second = ideographs();
+  ASSERT_TRUE(start({&first}) && write({"s", "l", "o", "t"}) && read() == "slot");
+  EXPECT_EQ(costs(), (std::vector<Cost>{0, 76174, 25179, 81155, 24437, 89190, 24437, 89190}));
+  ASSERT_TRUE(start({&second}) && write(signs) && !read().empty());
+  EXPECT_EQ(costs(), (std::vector<Cost>{0, 139, 2801, 75974, 2943, 221, 225}));
+}
+
+TEST_F(BoxedInputTest, failsCleanlyWithoutMemory) {
+  host::Object model = letters();
+  const auto scenario = [&] {
+    const bool isRead = start({&model}) && write({"s", "o"}) && typeWords("4") && read() == "so 4";
+    recognizer.close();
+    return isRead;
+  };
+  ASSERT_TRUE(scenario());
+  forEachFailingAllocation(engine, scenario);
+}
+
+}  // namespace
+}  // namespace tavorine

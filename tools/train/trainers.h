@@ -1,0 +1,22 @@
+// The makers of the shipped files, one folder each. They throw std::runtime_error when something fails.
+#pragma once
+
+#include "train/training_ink.h"
+
+namespace tavorine::train {
+
+/// Isolated characters and separate letters, for the alphabetic ink classifier.
+void trainLetters(const TrainingInk&, const std::filesystem::path& out);
+
+/// The bundle for free handwriting.
+void trainWords(const TrainingInk&, u32 epochCount, const std::filesystem::path& out);
+/// The networks of a trained bundle with the settings that the trainer has now.
+void retuneWords(const std::filesystem::path& trained, const std::filesystem::path& out);
+
+/// Kanji and kana, for the ideographic ink classifier.
+void trainJapanese(const std::filesystem::path& inkFolder, u32 epochCount, const std::filesystem::path& out);
+
+/// Language, lexicon and letter pairs, from a list of words with their counts in a billion.
+void buildEnglish(const std::filesystem::path& wordList, const std::filesystem::path& out);
+
+}  // namespace tavorine::train

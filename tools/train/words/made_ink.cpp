@@ -1,0 +1,108 @@
+#include "train/words/made_ink.h"
+
+#include <algorithm>
+#include <numbers>
+
+#include "train/distortion.h"
+#include "train/letter_shapes.h"
+
+namespace tavorine::train {
+
+namespace {
+
+constexpr f32 Body = 100;  ///< the height of an x
+
+class Wave {
+ public:
+  Wave(f32 height, f32 shortest, f32 longest, Random& random)
+      : height_(height * random.normal()),
+        frequency_(2 * std::numbers::pi_v<f32> / (shortest + random.share() * (longest - shortest))),
+        phase_(random.within(std::numbers::pi_v<f32>)) {}
+  f32 at(f32 place) const { return height_ * std::sin(frequency_ * place + phase_); }
+
+ private:
+  f32 height_, frequency_, phase_;
+};
+
+std::string madeText(Random& random) {
+  constexpr std::string_view small = "abcdefghijklmnopqrstuvwxyz", capitals = "ABCDEFGHIJKLMNOPQRSTUVWXYZ",
+                             digits = "0123456789", inNumbers = ".,:/-+=", inWords = "'-/&@.", closing = ".,.,:;!?)\"'",
+                             opening = "(\"";
+  const auto some = [&](std::string_view from, u32 least, u32 most) {
+    std::string text(least + random.below(most - least + 1), ' ');
+    for (char& character : text) character = from[random.below(u32(from.size()))];
+    return text;
+  };
+  const auto one = [&](std::string_view from) { return some(from, 1, 1); };
+  std::string text;
+  const u32 kind = random.below(100);
+  if (kind < 10) return some(small, 3, 7);
+  if (kind < 30) return some(capitals, 2, 7);
+  if (kind < 45) return text.append(one(capitals)).append(some(small, 2, 5));
+  if (kind < 60) return some(digits, 2, 6);
+  if (kind < 70) return text.append(some(digits, 1, 3)).append(one(inNumbers)).append(some(digits, 1, 3));
+  if (kind < 77) return text.append(some(small, 2, 4)).append(one(inWords)).append(some(small, 1, 3));
+  if (kind < 83) return text.append(one(opening)).append(some(small, 3, 6));
+  return text.append(some(small, 3, 6)).append(one(closing));
+}
+
+}  // namespace
+
+void distortWriting(std::vector<Stroke>& strokes, f32 strength, Random& random) {
+  const auto draw = [&](f32 deviation) { return strength * deviation * random.normal(); };
+  const Bounds bounds = boundsOf(strokes);
+  const f32 middle = (bounds.top + bounds.bottom) / 2;
+  const f32 stretch = std::exp(draw(0.2f)), slant = draw(0.23f);
+  const f32 angle = draw(0.04f), cosine = std::cos(angle), sine = std::sin(angle);
+  const Wave xByX(strength * 5.5f, 150, 600, random), xByY(strength * 5.5f, 150, 600, random),
+      yByX(strength * 5.5f, 150, 600, random), yByY(strength * 5.5f, 150, 600, random),
+      height(strength * 0.13f, 400, 1500, random);
+  for (Stroke& stroke : strokes) {
+    const f32 moveX = draw(4), moveY = draw(4);
+    for (auto& point : stroke) {
+      const f32 x = point.x, y = point.y - middle;
+      const f32 bentY = y * (1 + height.at(x)) + yByX.at(x) + yByY.at(y) + moveY;
+      const f32 bentX = (x + xByX.at(x) + xByY.at(y) + moveX) * stretch + slant * bentY;
+      point = {cosine * bentX - sine * bentY, sine * bentX + cosine * bentY};
+    }
+  }
+}
+
+WordMaker::WordMaker(std::span<const LabelledInk> characters) {
+  std::map<std::string, Samples> writers;
+  for (const LabelledInk& ink : characters) {
+    ofAll_[ink.label[0]].push_back(&ink);
+    writers[ink.writer][ink.label[0]].push_back(&ink);
+  }
+  for (auto& [name, samples] : writers) byWriter_.push_back(std::move(samples));
+}
+
+const LabelledInk& WordMaker::sampleOf(char character, const Samples& preferred, Random& random) const {
+  const auto& samples = (preferred.contains(character) ? preferred : ofAll_).at(character);
+  return *samples[random.below(u32(samples.size()))];
+}
+
+LabelledInk WordMaker::make(Random& random) const {
+  LabelledInk word = {.label = madeText(random)};
+  const Samples& writer = byWriter_[random.below(u32(byWriter_.size()))];
+  const f32 usualGap = (0.1f + 0.3f * random.share()) * Body;
+  const f32 tallness = std::exp(0.1f * random.normal());
+  f32 pen = 0;
+  for (const char character : word.label) {
+    const std::vector<Stroke>& strokes = sampleOf(character, writer, random).strokes;
+    const LetterShape& shape = letterShapes[shapesOf({&character, 1}).usual];
+    const Bounds bounds = boundsOf(strokes);
+    // The height of a dot or a dash says nothing: those keep their size.
+    const f32 height = shape.height * Body * (shape.height > 1 ? tallness : 1) * std::exp(0.08f * random.normal());
+    const f32 scale = shape.height < 0.2f ? 1 : height / std::max(bounds.bottom - bounds.top, 0.2f * Body);
+    const f32 bottom = (shape.bottom + 0.07f * random.normal()) * Body;
+    for (Stroke stroke : strokes) {
+      for (auto& [x, y] : stroke) x = pen + (x - bounds.left) * scale, y = bottom + (y - bounds.bottom) * scale;
+      word.strokes.push_back(std::move(stroke));
+    }
+    pen += (bounds.right - bounds.left) * scale + usualGap + random.within(0.15f * Body);
+  }
+  return word;
+}
+
+}  // namespace tavorine::train
