@@ -67,7 +67,8 @@ std::vector<Word> wordsOfBestReading(Engine& engine, Object& recognizer) {
   const u32 user = engine.handle();
   const Object places(user, engine.publicTable<ScoredIteratorApi>()->scoredIteratorOpenChild(user, texts.handle()));
   std::vector<Word> words;
-  for (; places && parts.labelIteratorIsAtEnd(user, places.handle()) == 0; parts.labelIteratorNext(user, places.handle())) {
+  for (; places && parts.labelIteratorIsAtEnd(user, places.handle()) == 0;
+       parts.labelIteratorNext(user, places.handle())) {
     Word& word = words.emplace_back();
     word.alternatives = alternativesOf(engine, {user, parts.labelIteratorOpenCandidates(user, places.handle())});
     if (word.alternatives.empty()) return {};

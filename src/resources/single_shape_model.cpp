@@ -42,6 +42,11 @@ bool CompactModel768::build(Context& ctx, const Source& source) {
   return false;
 }
 
+u32 CompactModel768::memorySize() const {
+  return u32(groupValues.all().size_bytes() + shapeBands.all().size_bytes() + slotGroupValue.all().size_bytes()) +
+         slotShape.count() + 4 * labelGroup.count();
+}
+
 bool CompactModel768::remapLabels(Context& ctx, u32 newLabelCount, std::span<const Label> map) {
   if (!CompactModel::remapLabels(ctx, newLabelCount, map)) return false;
   std::ranges::fill(labelSecondaryShape, -1);

@@ -21,6 +21,9 @@ struct CompactModel768 : CompactModel {
   /// Old label i becomes map[i]; see CompactModel.
   bool remapLabels(Context&, u32 newLabelCount, std::span<const Label> map);
 
+  /// The figure that owners report. It counts four arrays with an entry for each label.
+  u32 memorySize() const;
+
   /// The body alone. Its owner stores the version before it and knows the number of labels.
   template <class Form>
   bool storedForm(Form& form, u32 labelCount, u32 version);
@@ -45,6 +48,9 @@ template <class Form>
 bool CompactModel768::storedForm(Form& form, u32 labelCount, u32 version) {
   Context& ctx = form.ctx;
   if (!Form::reading && labelGroup.count() != labelCount + VirtualLabelCount) return ctx.fail(ErrorNotReady, this);
+  if constexpr (std::is_same_v<Form, FormSizer>) {
+    if (!storedGap(form)) return false;  // the size leaves room for a fourth gap
+  }
   if (version >= 768) {
     u8 groupCount = u8(groupValues.count());
     if (!form.number(groupCount) || !storedGap(form) || !form.array(groupValues, groupCount) ||

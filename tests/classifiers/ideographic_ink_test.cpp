@@ -59,6 +59,8 @@ TEST_F(IdeographicInk, LongSegmentsPayTheMeanCostForEachUnit) {
   EXPECT_EQ(labelCosts({0, 102})[0], Never) << "203 by 101";
   resource.tuning.minimumWidth = 2.1f;
   EXPECT_EQ(labelCosts({0, 102})[0], 4 * a);
+  resource.tuning = {.maximumAspect = 2.1f};
+  EXPECT_EQ(labelCosts({0, 102})[0], 2 * a) << "wide, but not thin";
   resource.tuning = {.minimumWidth = 0, .maximumAspect = 0};
   EXPECT_EQ(labelCosts()[0], a) << "a single unit is always read";
 }
@@ -87,6 +89,11 @@ TEST_F(IdeographicInk, LookalikesShareTheirScores) {
   const Cost half = costOfShare(16384);
   EXPECT_EQ(labelCosts({0, 150}),
             (Costs{2 * half, Never, 2 * half, 2 * (half + 82), 2 * (half + 41), 2 * (half - 41)}));
+
+  use({.labels = {"a", "<bar>", "\U000F0002", "\U000F0003"}, .outputs = {{16384, 16384}}});
+  classifier->setRecognizerFlags(ctx, NoContextCost);
+  ASSERT_TRUE(clear() && draw({{0, 0}, {90, 120}, {60, 80}}) && run());
+  EXPECT_EQ(costsAt(0, 0), (Costs{half, Never, half + 10493, half + 1494})) << "a quarter and three quarters, for 0.9";
 }
 
 TEST_F(IdeographicInk, ExamplesDivideWhatTheirLabelsHaveTogether) {
@@ -197,6 +204,8 @@ TEST_F(IdeographicInk, ALoopEnclosesWhatItSurrounds) {
   ASSERT_TRUE(drawBox({20, 20, 80, 80}) && draw(loop) && drawSquares({300}) && run());
   EXPECT_EQ(costOf(1, 0), Never);
   EXPECT_TRUE(costOf(1, 1) < Never && costOf(1, 1) % 15 == 0) << costOf(1, 1);
+  const f64 loopiness = 1 / f64(classifier->getLabelProbability(ctx, 1, 0, 0)) - 1;  // what the mass has beside "a"
+  EXPECT_NEAR(costOf(1, 1), -15 * 8192 * std::log(loopiness), 50);
   EXPECT_EQ(ask(&R::addContextCost, {.label = 1}), 160 * 4 * 3) << "20 * 256 / (15 * 101) on each side";
   EXPECT_EQ(ask(&R::addContextCost, {.position = 2, .label = 1}), Never);
 }

@@ -56,6 +56,7 @@ TYPED_TEST(AlphabeticScoring, CorrectsWhatTheNetworksSay) {
        {{"a", "b", "c", "d"}, {{0, 64, 0, 32704}, {400, 0, 4, 32364}}},
        {10, 4, cutsInk ? 1 : 0, mean(32704, 32364)},
        {3, 0, 1, 2}},
+      {"from 5 on for both classifiers", {{"a", "b"}, {{0, 32768}, {5, 32763}}}, {1, mean(32768, 32763)}, {1, 0}},
       {"0 alone", {{"a", "b"}, {{0, 32768}}}, {cutsInk ? 0 : 1, 32768}, {1, 0}},
       // 16384, 16384 and 16220 share 32768.
       {"bars share a class, and the low line has 0.99 of it",
@@ -144,6 +145,17 @@ TYPED_TEST(AlphabeticScoring, LeavesExamplesOutWhereTheirStageDeclines) {
   EXPECT_EQ(this->costsAt(last, u16(last)), Costs(2, (last + 1) * costOfShare(16384)));
 }
 
+using BoxedLetterScoring = FixedOutputs;
+
+TEST_F(BoxedLetterScoring, LeavesATraceToTheOtherDirectionOfABar) {
+  use<ClassifierResource513>({{"<bar>", "a", BarLeft, BarRight}, {{16384, 16384}}});
+  ASSERT_TRUE(draw({{90, 5}, {0, 5}}) && run());
+  const f64 sum = 0.5 + 0.5 / 0.9;
+  EXPECT_NEAR(probabilityOf(2), 0.5 / 0.9 / sum, 1e-6);
+  EXPECT_NEAR(probabilityOf(3), 1e-7 / sum, 1e-12);
+  EXPECT_EQ(costOf(3), Never);
+}
+
 // ---- a single character on its guide ----
 
 struct GuideScoring : FixedOutputs {
@@ -206,6 +218,25 @@ TEST_F(CutInkScoring, MeasuresInTheUnitsOfTheInk) {
   EXPECT_EQ(ask(&CharacterRecognizer::addContextCost, {.position = 3, .shape = Model::Flat}), 0);
   EXPECT_EQ(ask(&CharacterRecognizer::addBoundaryCost, {.position = 3, .kind = StepKind::Space, .shape = Model::Flat}),
             0);
+}
+
+TEST_F(CutInkScoring, LimitsTheCostOfAPlaceAndTrustsReliableShapes) {
+  use<ClassifierResource514>({{"a", "b"}, {{16384, 16384}}});
+  ASSERT_TRUE(drawBox({-20, 640, -10, 703}) && drawBox({0, 0, 10, 63}) && drawBox({20, 48, 35, 63}) && run());
+  EXPECT_EQ(ask(&CharacterRecognizer::addContextCost, {.position = 1}), 128 * 2 * 96) << "ten lines apart";
+  // Only the dot is measured, and counts twice. Its height and place fit; a third of its width of 16 is left.
+  EXPECT_EQ(ask(&CharacterRecognizer::addContextCost, {.position = 2, .shape = Model::Dot}), 256 * 5);
+}
+
+TEST_F(CutInkScoring, LetsAWideGapOverruleThePairNetwork) {
+  auto& resource = use<ClassifierResource514>({{"a", "b"}, {{16384, 16384}}});
+  resource.maskedFeatureSet = 1;
+  resource.maskedNetwork = blobWithShares(ctx, {8192, 24576});
+  resource.limitCount = 2;
+  // The gap is half of the whole width: 2 / (exp(-2.5) + 1) - 1 is 27796.6 / 32768.
+  ASSERT_TRUE(drawBox({0, 0, 10, 99}) && drawBox({30, 0, 40, 99}) && run());
+  EXPECT_EQ(costOf(0, 1, 0), costOfShare(16384) + costOfShare(27796));
+  EXPECT_EQ(costOf(0, 1, 1), 2 * costOfShare(16384) + costOfShare(4971));
 }
 
 TEST_F(CutInkScoring, GivesUpUnlikelySegments) {
@@ -282,6 +313,9 @@ TEST_F(IdeographicScoring, TellsBarsApart) {
   EXPECT_TRUE(costOf(6) == bar + 4815 && costOf(7) == bar + 4815);
   read(bars, {{0, 5}, {90, 5}});
   EXPECT_TRUE(costOf(6) == Never && costOf(7) == bar - 863);
+
+  read({{"<bar>", "-", "a"}, {{16384, 0, 16384}}});
+  EXPECT_EQ(costsAt(), costsOfShares({0, 0, 16384})) << "a bar's own output comes later here";
 
   listener.useful = {1, 5};
   read(bars);

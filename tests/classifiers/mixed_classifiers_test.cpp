@@ -168,7 +168,7 @@ TYPED_TEST(BothMixed, JudgesByTheGuideOnlyWhatIsAlone) {
     // The guide comes after the box was opened.
     ASSERT_TRUE(this->enter("[") && this->guide(100, 50) && this->drawBox({0, 0, 50, 100}) && this->run());
     EXPECT_EQ(this->costOf(0), costOfShare(24576) + 7 * 4096);
-    ASSERT_TRUE(this->type("a") && this->run());
+    ASSERT_TRUE(this->type("a") && this->step(0) == 0 && this->run());
     EXPECT_EQ(this->costOf(0), costOfShare(24576));
     EXPECT_EQ(this->listener.ranges, (std::vector<Range>{{0, 1, 0}, {0, 2, 2}}));
     ASSERT_TRUE(this->guide(0, 0));
@@ -269,6 +269,16 @@ TYPED_TEST(BothMixed, ComparesHeightsAndPlaces) {
   EXPECT_EQ(context({.position = 2}), 0) << "on a new line";
   EXPECT_TRUE(context({.position = 3}) == 0 && context({.position = 4}) == 0) << "beside a typed one";
   EXPECT_EQ(context({.position = 5}), costOf(0.75, 1.5)) << "guides tell where the lines are";
+}
+
+TYPED_TEST(BothMixed, SeesNoNewLineInEveryJumpToTheLeft) {
+  this->pipeline->flags |= RecognitionPipeline::LineBreaksOn;
+  ASSERT_TRUE(this->close(1) && this->drawBox({100, 0, 149, 99}) && this->guide(0, 9) && this->close(1) &&
+              this->drawBox({0, -100, 49, 99}) && this->run());
+  EXPECT_EQ(this->between(1), "") << "not after the first character";
+  // 2 * 0.75 + 1.5 and 0.33 * 0.75 + 0.66 * 1.5
+  EXPECT_EQ(this->ask(&CharacterRecognizer::addContextCost, {}), TestFixture::isAlphabetic ? 24576 : 10138)
+      << "nor when one of the two has a guide";
 }
 
 // ---- Arabic ----

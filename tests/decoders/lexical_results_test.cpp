@@ -130,6 +130,8 @@ TEST_F(LexicalResultsTest, CountWordScoresAsModelAndOptionSay) {
   write("a_ab");
   read({&words});
   EXPECT_EQ(readings(), (Readings{{-20003, "a ab"}})) << "a first word of one letter gains nothing";
+  ASSERT_EQ(wordsAt(*wordOfBest(2).position), Texts{"ab"});
+  EXPECT_EQ(costIn(wordOfBest(2).word().attribute, 2), -20003) << "among its alternatives a word has its gain too";
   resourceAnswers().modelSettingA = always<1>;
   read({&words});
   EXPECT_EQ(readings(), (Readings{{-40004, "a ab"}}));

@@ -126,6 +126,8 @@ TEST_F(InkFilterTest, TheShearIsSoughtAsFarAsTheEvidenceGoesAndNearTheOneBefore)
   EXPECT_EQ(shearOf(4, a), 0);
   EXPECT_NEAR(shearOf(9, a), (0.5f + 26 * step) / 2, 1e-4);
   EXPECT_NEAR(shearOf(9, A, {.minLabelFactor = 0.21f}), (-0.21f * most + 12 * step) / 2, 1e-4);
+  EXPECT_NEAR(shearOf(9, a, {.minLabelFactor = 0, .labelShareScale = 1 / 0.21f}), (-0.21f * most + 12 * step) / 2,
+              1e-4);
   EXPECT_NEAR(shearOf(6, a, {.fullShearGaps = 10}), (-most * 2 / 7 + 17 * step) / 2, 1e-4);
   EXPECT_EQ(shearOf(9, a, {}, 0.45f), 0.45f);
   EXPECT_NEAR(shearOf(9, a, {.fullShearGaps = 3}, -0.4f), (-0.4f + most / 4) / 2, 0.015) << "near the shear before";
@@ -191,6 +193,17 @@ TEST_F(InkFilterTest, LinesAreEstimatedByTheRules) {
       create<InkFilter586>(ctx, SkewLineBlock{.fullBoundExtrema = 30, .lowestAngle = -2, .highestAngle = 2});
   EXPECT_NEAR(estimate(bounded, turned(writtenRow(4), 8))[0], 0.5 * slopeOfAngle(2), 1e-7);
   EXPECT_NEAR(estimate(bounded, turned(writtenRow(3), -8))[0], -0.125 * slopeOfAngle(2), 1e-7);
+}
+
+TEST_F(InkFilterTest, OneInputFlagGivesTheSkewFilterOtherExpectations) {
+  const auto heightWith = [&](u32 flags) {
+    ProcessedInk& ink = given(writtenRow(8));
+    ink.inputFlags = flags;
+    apply<InkFilter586>();
+    return ink.lineMetrics[0].estimatedHeight;
+  };
+  EXPECT_NE(heightWith(2), heightWith(0));
+  EXPECT_EQ(heightWith(~2u), heightWith(0));
 }
 
 TEST_F(InkFilterTest, LevellingTurnsAboutTheBaseLine) {
@@ -404,6 +417,18 @@ TEST_F(InkFilterTest, LetterGapsAndWordGapsAreToldApart) {
   EXPECT_NEAR(ink->gapUnit, (0.82443 + 1.35550) / 2, 1e-4);
   apply<InkFilter667>({.maxGapThreshold = 0.7f});
   EXPECT_EQ(ink->gapUnit, 0.7f);
+
+  ink = &start();
+  addLine({6});
+  apply<InkFilter667>({.maxGapThreshold = 9});
+  EXPECT_EQ(ink->gapUnit, 1.25f + 4) << "no gap counts as more than 4";
+
+  std::vector<f32> close(20, 0.2f);
+  std::fill_n(close.begin(), 2, 0.8f);
+  ink = &start();
+  addLine(close);
+  apply<InkFilter667>();
+  EXPECT_NEAR(ink->gapUnit, 0.71495, 1e-4) << "only smaller variances tell these apart";
 
   ink = &start();
   addLine(std::vector<f32>(25, 0), 0);

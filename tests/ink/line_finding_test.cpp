@@ -277,6 +277,16 @@ TEST_F(LineFindingTest, GuidesLowerTheCostOfALineAndMayBeCountless) {
   EXPECT_EQ(assembler->firstTextLine(ctx), nullptr);
 }
 
+TEST_F(LineFindingTest, WritingIsTakenToBeAsLargeAsItsGuidesSuggest) {
+  ink.sizeEstimate = ink.sizeEstimateHigh = 1;  // at this size any two strokes are too thick for a line
+  const Owned<ParamGraph682> assembler = makeAssembler<ParamGraph609, ParamGraph608>(ctx, {}, {});
+  feed(*assembler, writtenRow(3));
+  for (const u32 guides : {0, 1}) {
+    ASSERT_TRUE(assembler->assembleLines(ctx, ink, guides, 0, 300));
+    EXPECT_EQ(assembler->segmenter(ctx)->lineCount(ctx), guides ? 1u : 3u);
+  }
+}
+
 TEST_F(LineFindingTest, ColumnsAreReadFromTheRight) {
   ink.sizeEstimate = ink.sizeEstimateHigh = 100;
   const Owned<ParamGraph682> assembler = makeAssembler<ParamGraph609, ParamGraph608>(ctx, {}, {.verticalPass = 1});

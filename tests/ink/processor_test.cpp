@@ -168,6 +168,17 @@ TEST_F(InkProcessorTest, SizeIsAQuantileOfTheRisesAndFalls) {
   EXPECT_EQ(ink.typicalSize, (8 + 40) / 2);  // element 2 - trunc((3 * 0.5 + 1) / 2) of the widths and of the heights
 }
 
+TEST_F(InkProcessorTest, ABoxShowsHalfItsWidthAndCountsAsMoreInk) {
+  InkProcessorParams params = plainParams();
+  params.sizeMargin = 1;
+  params.sizeInkScale = 6;
+  ProcessedInk& ink = start(params);
+  ASSERT_TRUE(addBox("a", 0, 0, 100, 40));
+  run();
+  EXPECT_EQ(ink.sizeEstimate, 50);
+  EXPECT_NEAR(ink.sizeEstimateHigh, 80, 1e-4) << "two samples and a third of 6: margin 1 / (4 / 6 + 1)";
+}
+
 TEST_F(InkProcessorTest, GroupsThatGoOnBelowBeginANewLine) {
   const struct {
     InkGroupClass code;
@@ -193,6 +204,15 @@ TEST_F(InkProcessorTest, GroupsThatGoOnBelowBeginANewLine) {
   group(Word), write({bar(0, 200)});
   run();
   EXPECT_EQ(layoutOf(ink), "0-0 t0 | 1-1") << "the typed line feed is the break";
+
+  processor->resetInkProcessor(ctx, 1);
+  for (const f32 top : {0.0f, 100.0f}) {
+    group(Word);
+    processor->setGuideByGap(ctx, 0, top, 100, 100);
+    write({bar(top, 50)});
+  }
+  run();
+  EXPECT_EQ(layoutOf(ink), "0-0 / 1-1") << "cells count in place of their ink";
 }
 
 TEST_F(InkProcessorTest, GuidesBecomeLineMetricsOnce) {
@@ -314,6 +334,12 @@ TEST_F(InkProcessorTest, GroupsOfTheRunBeforeAreFoundAgain) {
   EXPECT_EQ(matches, (std::vector<std::pair<i32, i32>>{{0, -1}, {-1, 2}, {-1, 1}}));
   EXPECT_EQ(view.previousSegment(ctx, 2)->lastStroke, 3u);
   EXPECT_EQ(processor->record().sizeEstimate, size) << "a small change is not taken";
+
+  processor->resetInkProcessor(ctx, 1);
+  group(Word);
+  ASSERT_TRUE(processor->addTypedText(ctx, "aaa", 3));
+  writeWords({writtenRow(2)});
+  EXPECT_EQ(view.segment(ctx, 4)->identicalSegment, 2) << "it has moved on in the list";
 }
 
 // ---- what others install ----

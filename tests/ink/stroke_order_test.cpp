@@ -3,6 +3,7 @@
 #include <random>
 
 #include "ink/ink_fixture.h"
+#include "ink/processor/run_steps.h"
 
 namespace tavorine {
 namespace {
@@ -27,6 +28,36 @@ TEST_F(StrokeOrderTest, AStrokeMovesBeforeThoseThatItLiesClearlyBefore) {
       EXPECT_EQ(inputOrderOf(ink), order) << x;
     }
   }
+}
+
+TEST_F(StrokeOrderTest, InRowsAndColumnsTheToleranceDecidesWhetherAStrokeMoves) {
+  const Page nearlyBefore = {bar(0, 0, 50), bar(100, 0, 50), bar(80, 0, 10)};
+  const Page clearlyBefore = {bar(0, 0, 50), bar(100, 0, 50), bar(70, 0, 90), bar(200, 0, 50), bar(80, 0, 10)};
+  InkProcessorParams params = plainParams();
+  params.orderBySecondSegmenter = 1;
+  for (const auto& [page, typicalSize, order] : {std::tuple<Page, u8, Order>{nearlyBefore, 1, {0, 1, 2}},
+                                                 {clearlyBefore, 0, {0, 1, 2, 4, 3}},
+                                                 {clearlyBefore, 1, {0, 4, 1, 2, 3}}}) {
+    for (const bool horizontal : {true, false}) {
+      params.estimateTypicalSize = typicalSize;
+      ProcessedInk& ink = start(params);
+      group(Word);
+      write(horizontal ? page : moved(page, [](Point<f32> p) { return Point<f32>{p.y, p.x}; }));
+      ink.segments[0].horizontal = horizontal;
+      run();
+      EXPECT_EQ(inputOrderOf(ink), order) << horizontal;
+    }
+  }
+}
+
+TEST_F(StrokeOrderTest, WritingThatRunsLeftwardsIsOrderedFromTheRight) {
+  InkProcessorParams params = plainParams();
+  params.reorderStrokes = 1;
+  ProcessedInk& ink = start(params);
+  group(Line);
+  write({bar(1000, 0, -200), bar(750, 0, -200), bar(500, 0, -200)});
+  ASSERT_TRUE(orderByPosition(ctx, ink, params, nullptr));
+  EXPECT_EQ(inputOrderOf(ink), (Order{0, 1, 2}));
 }
 
 TEST_F(StrokeOrderTest, ANumberKeepsItsDirectionInALineThatRunsLeftwards) {

@@ -115,7 +115,8 @@ TEST(LatticeBuilding, ADotIsMovedBackToItsLetter) {
   } cases[] = {
       {"after the letter", {60}, 0, 0, {"0 3 1 2"}},
       {"before it, when it lies nearer there", {30}, 0, 0, {"3 0 1 2"}},
-      {"or the bias says so", {60}, 0, 0.3f, {"3 0 1 2"}},
+      {"its centre is 0.6 of the way along, here just past the letter's middle", {39.5f}, 0, 0, {"0 3 1 2"}},
+      {"before it, when the bias says so", {60}, 0, 0.3f, {"3 0 1 2"}},
       {"within the tolerance it is not delayed", {250}, 1, 0, {"0 1 2 3"}},
       {"beyond it it is", {230}, 0, 0, {"0 1 3 2"}},
       {"two in one gap go by their centres", {95, 85}, 0, 0, {"0 4 3 1 2"}},

@@ -59,6 +59,11 @@ TEST_F(SingleShapeModelTest, DerivesVirtualLabelsAndSlots) {
   EXPECT_EQ(all(model.labelSlots[3]), all(model.labelSlots[2]));
   EXPECT_EQ(all(model.slotGroupValue), (std::vector<u32>{2, 0, 0, 5})) << "group 0 is neutral whatever its value";
   EXPECT_EQ(engine.save(owner), body(768));
+  u32 size = 0;
+  FormSizer sizer(engine.ctx, &size, 0);
+  EXPECT_TRUE(model.storedForm(sizer, 3, CompactModel768::formatVersion));
+  EXPECT_EQ(size, 14u + 4 * 3 + 2 * 3 + 12 * 2);
+  EXPECT_EQ(model.memorySize(), 4u * 3 + 12 * 2 + 5 * 4 + 4 * 3 + 12);
   sweepStoredForm(engine, owner, [](host::Object& loaded) {
     for (Label label = 0; label < 6; label++) {
       ASSERT_LT(classOfLabel(&modelOf(loaded), label, 0).shape, i32(modelOf(loaded).shapeBands.count()));

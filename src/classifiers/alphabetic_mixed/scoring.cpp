@@ -2,7 +2,7 @@
 #include "classifiers/alphabetic_mixed/classifier.h"
 #include "classifiers/common/alphabetic_scores.h"
 #include "classifiers/common/pen_travel.h"
-#include "core/labels/label_sort.h"
+#include "core/hoare_sort.h"
 #include "core/maths/fixed_maths.h"
 
 namespace tavorine {
@@ -35,7 +35,7 @@ bool AlphabeticMixedClassifier::scoreInk(Context& ctx, i32 position, const Strok
   Probabilities& found = probabilities;
   poolLookalikes(*resource_, labels_, found.of,
                  [&](Label label, f64 probability) { found.change(label, probability); });
-  sortLabels(listed, [&](Label label) { return -found.of[label]; });
+  hoareSort(listed, [&](Label label) { return -found.of[label]; });
   rows.rank(listed);
   writeStageConfidences(ctx, rows, networks, resource(), labels_, false, keepsNetworkValues());
   weighBars(ctx, segment);

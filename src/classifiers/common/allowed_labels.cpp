@@ -1,7 +1,7 @@
 #include "classifiers/common/allowed_labels.h"
 
-#include "classifiers/common/lam_alef.h"
 #include "core/labels/text_services.h"
+#include "families/lam_alef_splitter.h"
 
 namespace tavorine {
 
@@ -19,10 +19,10 @@ bool AllowedLabels::update(Context& ctx, const HostAlphabet& alphabet) {
 }
 
 void AllowedLabels::addLigatureParts(Context& ctx, const HostAlphabet& alphabet) {
-  for (const std::string_view ligature : LamAlefLigatures) {
-    const Label both = labelOfUtf8(ctx, alphabet, ligature);
+  for (u32 form = 0; form < LamAlefLabels::FormCount; form++) {
+    const Label both = labelOfUtf8(ctx, alphabet, LamAlefLabels::LigatureTexts[form]);
     if (both == LabelNone || !has(both)) continue;
-    for (const std::string_view part : {lamOf(ligature), alefOf(ligature)}) {
+    for (const std::string_view part : {LamAlefLabels::LamText, LamAlefLabels::AlefTexts[form]}) {
       const Label letter = labelOfUtf8(ctx, alphabet, part);
       if (letter != LabelNone) bits_[letter / 8] |= u8(1 << letter % 8);
     }

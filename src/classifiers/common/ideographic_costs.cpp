@@ -1,7 +1,7 @@
 #include "classifiers/common/ideographic_costs.h"
 
 #include "classifiers/common/pen_travel.h"
-#include "core/labels/label_sort.h"
+#include "core/hoare_sort.h"
 
 namespace tavorine {
 
@@ -34,7 +34,7 @@ void IdeographicCosts::list(Context& ctx, Label label, Cost plainCost, const Tem
 }
 
 void IdeographicCosts::sort() {
-  sortLabels(listed.all(), [this](Label label) { return costs[label]; });
+  hoareSort(listed.all(), [this](Label label) { return costs[label]; });
 }
 
 void IdeographicCosts::compareWithExamples(Context& ctx, const TemplateMatcher& templates, i32 costOfDistance) {

@@ -109,8 +109,9 @@ Class* CompositeRecognizer::childClass(Context& ctx, bool forText) {
   if (resource == bound_.segments) return resource->getClassifierClass(ctx);
   isIdeographic_ = hasLooseWords(ctx, resource);
   if (mode_ == Mode::Mixed) {
-    return ctx.classOf(ctx.isInstanceOf(resource, TypeId::IdeographicMixedResource) ? TypeId::IdeographicMixedClassifier
-                                                                                    : TypeId::AlphabeticMixedClassifier);
+    return ctx.classOf(ctx.isInstanceOf(resource, TypeId::IdeographicMixedResource)
+                           ? TypeId::IdeographicMixedClassifier
+                           : TypeId::AlphabeticMixedClassifier);
   }
   return ctx.classOf(ctx.isInstanceOf(resource, TypeId::AlphabeticInkResource) ? TypeId::AlphabeticInkClassifier
                                                                                : TypeId::IdeographicInkClassifier);
@@ -118,8 +119,8 @@ Class* CompositeRecognizer::childClass(Context& ctx, bool forText) {
 
 CompositeRecognizer::Child* CompositeRecognizer::addChild(Context& ctx, bool forText) {
   if (!chosenResource()) return ctx.fail(ErrorNotReady, this);
-  Owned<CharacterRecognizer> made(ctx,
-                                  static_cast<CharacterRecognizer*>(ctx.types->newObject(ctx, childClass(ctx, forText))));
+  Owned<CharacterRecognizer> made(
+      ctx, static_cast<CharacterRecognizer*>(ctx.types->newObject(ctx, childClass(ctx, forText))));
   if (!made) return nullptr;
   made->pipeline = pipeline;
   if (!made->attachClassifierResource(ctx, chosenResource()) || !made->setLabelFilter(ctx, filter_) ||
@@ -216,7 +217,8 @@ bool CompositeRecognizer::classifyInk(Context& ctx, i32, i32, u8* done) {
   const i32 limit = stepSize <= 0 ? -1 : clampTo<i32>(i64(available) + stepSize - available % stepSize - child.base);
 
   const u16 pipelineFlags = pipeline->flags;
-  pipeline->flags = u16((pipelineFlags & ~RecognitionPipeline::AltPath) | (child.isFreeText ? 0 : RecognitionPipeline::AltPath));
+  pipeline->flags =
+      u16((pipelineFlags & ~RecognitionPipeline::AltPath) | (child.isFreeText ? 0 : RecognitionPipeline::AltPath));
   const bool stepped = child.recognizer->classifyInk(ctx, limit, child.base, done);
   pipeline->flags = pipelineFlags;
   if (!stepped || !noteUnits(ctx, child)) return false;
@@ -239,7 +241,8 @@ bool CompositeRecognizer::noteUnits(Context& ctx, const Child& child) {
     ResultItem range{};
     CallerItemBuffer buffer = {&range, 1};
     child.recognizer->getInputRange(ctx, 2 * local, 2 * local + 1, 0, &buffer);
-    unitOfPosition_[position] = std::max(child.firstUnit + range.end.input, local > 0 ? unitOfPosition_[position - 1] : 0);
+    unitOfPosition_[position] =
+        std::max(child.firstUnit + range.end.input, local > 0 ? unitOfPosition_[position - 1] : 0);
   }
   return true;
 }

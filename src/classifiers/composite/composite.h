@@ -1,6 +1,6 @@
-// CompositeRecognizer: ink and typed text in any mix. As input arrives it makes a row of classifiers, its children, each
-// for one stretch of the input. To a decoder it is one recognizer whose positions are theirs, one child after the other.
-// It decides by itself only what lies between two children, or between two of the groups that the host marks.
+// CompositeRecognizer: ink and typed text in any mix. As input arrives it makes a row of classifiers, its children,
+// each for one stretch of the input. To a decoder it is one recognizer whose positions are theirs, one child after the
+// other. It decides by itself only what lies between two children, or between two of the groups that the host marks.
 //
 //   composite.cpp   resources, mode, children and stepping
 //   input.cpp       which child gets a stroke or a text
@@ -76,9 +76,7 @@ class CompositeRecognizer final : public CharacterRecognizer {
                          i32 position, u16 span, Label, MarkerKind);
 
   /// Hosts are told of a table, though the class has no functions of its own.
-  static constexpr struct Statics {
-    void* none;
-  } statics = {};
+  static constexpr struct Statics { void* none; } statics = {};
   static const Methods table;
   static const InterfaceEntry interfaces[];
 

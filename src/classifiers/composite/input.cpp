@@ -85,10 +85,10 @@ void CompositeRecognizer::dropEmptyChild() {
 
 bool CompositeRecognizer::addTypedText(Context& ctx, const void* text, u32 byteLength) {
   if (mode_ == Mode::None) return ctx.fail(ErrorNotReady, this);
-  if (mode_ == Mode::Mixed) groupKind_ = 0;
   const bool goesOn = !children_.empty() && (mode_ == Mode::Mixed || children_.last().isTyped);
   const Child* child = goesOn ? &children_.last() : addChild(ctx, true);
   if (!child) return false;
+  if (mode_ == Mode::Mixed) groupKind_ = 0;
   CharacterRecognizer* reader = child->recognizer.get();
   if (!interfaceOf<InkInput<f32>>(ctx, reader, InkInputFullToo)->addTypedText(ctx, reader, text, byteLength)) {
     dropEmptyChild();
@@ -137,10 +137,12 @@ bool CompositeRecognizer::addStroke(Context& ctx, const void* xs, i32 xStride, c
     if (!input) return std::nullopt;
     constexpr auto own = convertCoordinate<Own, f32>;
     if (const auto& guide = gapGuide_; guide && input->setGuideByGap) {
-      if (!input->setGuideByGap(ctx, reader, own(guide->x), own(guide->top), own(guide->width), own(guide->gap))) return false;
+      if (!input->setGuideByGap(ctx, reader, own(guide->x), own(guide->top), own(guide->width), own(guide->gap)))
+        return false;
     }
     if (const auto& guide = kindGuide_; guide && input->setGuideByKind) {
-      if (!input->setGuideByKind(ctx, reader, guide->kind, own(guide->baseline), own(guide->third), own(guide->height))) return false;
+      if (!input->setGuideByKind(ctx, reader, guide->kind, own(guide->baseline), own(guide->third), own(guide->height)))
+        return false;
     }
     if constexpr (std::is_same_v<Own, T>) return input->addStroke(ctx, reader, xs, xStride, ys, yStride, count) != 0;
     Array<Own> both;
@@ -196,14 +198,13 @@ constexpr ResourceBinder binder = {
 
 }  // namespace
 
-constinit const InterfaceEntry CompositeRecognizer::interfaces[] = {
-    {RecognitionModeInterface::interfaceId, &modes},
-    {ResourceBinder::interfaceId, &binder},
-    {InkInputFull, &compositeInput<f32>},
-    {InkInputFullToo, &compositeInput<f32>},
-    {InkInputFullThree, &compositeInput<f32>},
-    {InkInputFullI32, &compositeInput<i32>},
-    {InkInputFullI16, &compositeInput<i16>},
-    {}};
+constinit const InterfaceEntry CompositeRecognizer::interfaces[] = {{RecognitionModeInterface::interfaceId, &modes},
+                                                                    {ResourceBinder::interfaceId, &binder},
+                                                                    {InkInputFull, &compositeInput<f32>},
+                                                                    {InkInputFullToo, &compositeInput<f32>},
+                                                                    {InkInputFullThree, &compositeInput<f32>},
+                                                                    {InkInputFullI32, &compositeInput<i32>},
+                                                                    {InkInputFullI16, &compositeInput<i16>},
+                                                                    {}};
 
 }  // namespace tavorine

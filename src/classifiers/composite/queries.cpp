@@ -1,5 +1,5 @@
-// The decoder's questions. Most go to the child that holds the position, in its own numbering. As with every classifier,
-// a hypothesis is its span.
+// The decoder's questions. Most go to the child that holds the position, in its own numbering. As with every
+// classifier, a hypothesis is its span.
 #include <algorithm>
 
 #include "classifiers/common/common_answers.h"
@@ -148,8 +148,13 @@ bool CompositeRecognizer::addContextCost(Context& ctx, PathStep* step) {
   if (splitsLamAlef_ && touchesLigature(*step)) return splitLamAlef(ctx, question, *step);
   // For an enclosure the previous position is a key, and no answer to another kind of step holds for it.
   const bool encloses = step->kind == StepKind::Enclose;
-  const RememberedCost::Key key = {step->position,     step->previousPosition, step->hypothesis, step->previousHypothesis,
-                                   step->currentClass, step->previousClass,    encloses ? step->kind : StepKind::Join};
+  const RememberedCost::Key key = {step->position,
+                                   step->previousPosition,
+                                   step->hypothesis,
+                                   step->previousHypothesis,
+                                   step->currentClass,
+                                   step->previousClass,
+                                   encloses ? step->kind : StepKind::Join};
   return remembered(contextCost_, key, *step, [&](PathStep& own) {
     if (childAt(encloses ? own.previousPosition >> 1 : own.previousPosition) != child) return true;
     return askChild(ctx, *child, question, own, own.position - child->base);
@@ -179,7 +184,8 @@ bool CompositeRecognizer::joinCostOfGroups(PathStep& step, const Boundary& bound
   const u32 earlier = groupAt(boundary.previousStart), later = groupAt(boundary.end);
   const bool areNeighbours = later == earlier + 1, joins = step.kind == StepKind::Join;
   if (joins == (areNeighbours && areCharacters(earlier, later))) return true;
-  const bool besideCharacter = joins && areNeighbours && (areCharacters(earlier, earlier) || areCharacters(later, later));
+  const bool besideCharacter =
+      joins && areNeighbours && (areCharacters(earlier, earlier) || areCharacters(later, later));
   return (isIdeographic_ || besideCharacter) && addToStep(step, LooseBoundary);
 }
 
@@ -207,8 +213,9 @@ Boundary boundaryOf(const PathStep& step) {
 
 template <class Key>
 Key boundaryKeyOf(const PathStep& step) {
-  return {step.position,      step.previousPosition, step.hypothesis, step.previousHypothesis, step.currentClass,
-          step.previousClass, step.kind,             step.column,     step.row};
+  return {step.position,     step.previousPosition, step.hypothesis, step.previousHypothesis,
+          step.currentClass, step.previousClass,    step.kind,       step.column,
+          step.row};
 }
 
 }  // namespace
@@ -263,8 +270,9 @@ void CompositeRecognizer::getInputRange(Context& ctx, i32 firstKey, i32 lastKey,
   writeInputRange(firstKey, lastKey, *out, startOf, endOf);
 }
 
-i32 CompositeRecognizer::writeSegmentLabels(Context& ctx, Label* labels, i32 end, i32 previousPosition, u16 previousSpan,
-                                            Label previousLabel, i32 position, u16 span, Label label, MarkerKind kind) {
+i32 CompositeRecognizer::writeSegmentLabels(Context& ctx, Label* labels, i32 end, i32 previousPosition,
+                                            u16 previousSpan, Label previousLabel, i32 position, u16 span, Label label,
+                                            MarkerKind kind) {
   const Child *earlier = childAt(previousPosition), *later = childAt(position);
   if (!earlier || !later) return end;
   const auto writtenBy = [&](const Child& child, i32 from, i32 at) {
@@ -327,7 +335,8 @@ constinit const CompositeRecognizer::Methods CompositeRecognizer::table = [] {
     return i32(static_cast<Composite*>(self)->unitOfPosition_.count());
   };
   methods.getSpanCount = [](Context& ctx, Self* self, i32 position) {
-    return position == -1 ? self->pipeline->segmentSpan : askChildAt<&Methods::getSpanCount, 0, i32>(ctx, self, position);
+    return position == -1 ? self->pipeline->segmentSpan
+                          : askChildAt<&Methods::getSpanCount, 0, i32>(ctx, self, position);
   };
   methods.getSpanCountSecondary = [](Context& ctx, Self* self, i32 position) {
     return position == -1 ? self->pipeline->segmentSpan

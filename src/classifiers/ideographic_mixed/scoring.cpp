@@ -29,7 +29,11 @@ bool IdeographicMixedClassifier::scoreInk(Context& ctx, i32 position, const Stro
   const Cost threshold = prunes() ? IdeographicCosts::PruningThreshold : CostFloor;
   found_.begin(rows.costs);
   IdeographicCosts::forEachScored(ctx, *model_, labels_, [&](Label label, Cost cost) {
-    if (cost < threshold) found_.list(ctx, label, cost, templates_);
+    if (cost < threshold) {
+      found_.list(ctx, label, cost, templates_);
+    } else {
+      rows.costs[label] = CostImpossible;  // of a bar's own output and its class's, the later one counts
+    }
   });
   found_.sort();
   if (templates_.isMeasured()) {

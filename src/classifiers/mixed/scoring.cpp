@@ -84,7 +84,7 @@ bool MixedClassifier::beginStep(Context& ctx, u32 networkCount, bool hasProbabil
   const i32 available = input_.completeCount();
   const i32 start = positionCount_ == 1 && input_.segment(0).guide.isGiven ? 0 : positionCount_;
   end = stepEnd(start, available, limit);
-  if (end <= positionCount_) end = stepEnd(positionCount_, available, limit);
+  if (end == positionCount_) end = stepEnd(positionCount_, available, limit);
   if (start >= end) return true;
 
   announceStep(ctx, start, end, offset);

@@ -2,7 +2,7 @@
 #include "classifiers/common/alphabetic_scores.h"
 #include "classifiers/common/pen_travel.h"
 #include "classifiers/segment/classifier.h"
-#include "core/labels/label_sort.h"
+#include "core/hoare_sort.h"
 #include "core/maths/fixed_maths.h"
 
 namespace tavorine {
@@ -53,7 +53,7 @@ void SegmentClassifier::scoreSegment(Context& ctx, i32 position, i32 span) {
   Model& model = *model_;
   readNetworks(ctx);
   scoreEnclosing(position - span, position);
-  sortLabels(model.listed, [&](Label label) { return -model.scores[label]; });
+  hoareSort(model.listed.all(), [&](Label label) { return -model.scores[label]; });
   const u32 keptCount = prunes() ? countKeptLabels() : model.listed.count();
   weighBars(ctx, position - span, position);
 

@@ -2,7 +2,7 @@
 
 #include <numeric>
 
-#include "core/labels/label_sort.h"
+#include "core/hoare_sort.h"
 #include "core/object/making.h"
 
 namespace tavorine {
@@ -77,7 +77,7 @@ class LineGrouping {
   bool appendTyped(const AlternativeList& list) {
     if (!ranks_.resize(ctx_, std::min<u32>(list.entries.count(), LabelNone)) || !typed_.append(ctx_, {})) return false;
     std::iota(ranks_.begin(), ranks_.end(), u16(0));
-    sortLabels(ranks_.all(), [&](u16 entry) { return -list.entries[entry].score; });
+    hoareSort(ranks_.all(), [&](u16 entry) { return -list.entries[entry].score; });
     SegmentResult& result = typed_.last();
     setBoxOfResult(result, {list.x, list.y, list.x + list.width, list.y + list.height});
     std::ranges::fill(result.labels, LabelNone);

@@ -1,5 +1,7 @@
 #include "ink/filters/word_gap_filters.h"
 
+#include "core/hoare_sort.h"
+
 namespace tavorine {
 
 namespace {
@@ -24,7 +26,7 @@ class GapReader {
     characters_.clear();
     if (!characters_.reserve(ctx, results.size()) || !gaps.reserve(ctx, gaps.count() + results.size())) return false;
     for (const SegmentResult& result : results) characters_.appendReserved({result.minX, result.maxX});
-    if (order_ == Order::LeftToRight) sortByCentre();
+    if (order_ == Order::LeftToRight) hoareSort(characters_.all(), [](Stretch s) { return (s.minX + s.maxX) / 2; });
 
     const f32 height = ink.lineMetrics[u32(line.lineIndex)].height;
     f32 rightEnd = characters_[0].maxX;
@@ -36,14 +38,6 @@ class GapReader {
   }
 
  private:
-  /// Of two with the same centre the wider comes first.
-  void sortByCentre() {
-    std::sort(characters_.begin(), characters_.end(), [](Stretch a, Stretch b) {
-      const f32 centreA = (a.minX + a.maxX) / 2, centreB = (b.minX + b.maxX) / 2;
-      return centreA == centreB ? a.minX < b.minX : sortsBefore(centreA, centreB);
-    });
-  }
-
   Order order_;
   f32 narrowestGap_;
   Array<Stretch> characters_;

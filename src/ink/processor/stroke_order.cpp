@@ -21,17 +21,18 @@ class PositionOrder {
   /// Boxes count like writing.
   void sortLine(std::span<u16> strokes, u8 horizontal) {
     direction_ = horizontal ? Direction::Rightwards : Direction::Down;
-    sort(strokes, [&](u16 stroke, u16 other) { return liesClearlyBefore(stroke, other); });
+    sort(strokes, tolerance_, [&](u16 stroke, u16 other, f32 by) { return liesBefore(stroke, other, by); });
   }
 
   /// Each run of strokes with the same flag is sorted by itself, in its own direction.
-  void sortClassifiedGroup(std::span<u16> strokes, u8 horizontal) {
+  void sortClassifiedGroup(std::span<u16> strokes, u8 horizontal, bool placeExactly) {
     while (!strokes.empty()) {
       const u8 flag = ink_.strokeFlags[strokes[0]];
       size_t count = 1;
       while (count < strokes.size() && ink_.strokeFlags[strokes[count]] == flag) count++;
       direction_ = !horizontal ? Direction::Down : flag ? Direction::Leftwards : Direction::Rightwards;
-      sort(strokes.first(count), [&](u16 stroke, u16 other) { return goesBefore(stroke, other); });
+      sort(strokes.first(count), placeExactly ? 0 : tolerance_,
+           [&](u16 stroke, u16 other, f32 by) { return goesBefore(stroke, other, by); });
       strokes = strokes.subspan(count);
     }
   }
@@ -43,13 +44,13 @@ class PositionOrder {
     return direction_ == Direction::Rightwards ? Extent{box.minX, box.maxX} : Extent{-box.maxX, -box.minX};
   }
 
-  bool liesClearlyBefore(u16 stroke, u16 other) const {
-    return extentOf(stroke).trailing + tolerance_ < extentOf(other).leading;
+  bool liesBefore(u16 stroke, u16 other, f32 by) const {
+    return extentOf(stroke).trailing + by < extentOf(other).leading;
   }
 
-  bool goesBefore(u16 stroke, u16 other) const {
+  bool goesBefore(u16 stroke, u16 other, f32 by) const {
     const u32 frames = !ink_.isWritten(stroke) + !ink_.isWritten(other);
-    if (frames == 0) return liesClearlyBefore(stroke, other);
+    if (frames == 0) return liesBefore(stroke, other, by);
     const Box &a = boxes_[stroke], &b = boxes_[other];
     if (direction_ == Direction::Down) return a.minY < b.minY;
     const f32 centre = (b.minX + b.maxX) / 2;
@@ -57,13 +58,19 @@ class PositionOrder {
     return a.maxX > (frames == 2 ? b.maxX : centre);
   }
 
+  /// The tolerance decides whether a stroke moves at all, `placingTolerance` where to.
   template <class Before>
-  void sort(std::span<u16> strokes, Before before) const {
+  void sort(std::span<u16> strokes, f32 placingTolerance, Before before) const {
     for (size_t next = 1; next < strokes.size(); next++) {
       const u16 stroke = strokes[next];
-      size_t limit = 0;
-      while (limit < next && !before(stroke, strokes[limit])) limit++;
+      const auto firstBehind = [&](size_t end, f32 by) {
+        size_t other = 0;
+        while (other < end && !before(stroke, strokes[other], by)) other++;
+        return other;
+      };
+      size_t limit = firstBehind(next, tolerance_);
       if (limit == next) continue;
+      if (placingTolerance != tolerance_) limit = firstBehind(limit, placingTolerance);
       // It belongs before that one, right behind the strokes that it overlaps.
       const Extent extent = extentOf(stroke);
       size_t place = limit;
@@ -95,19 +102,19 @@ bool orderByPosition(Context& ctx, ProcessedInk& ink, const InkProcessorParams& 
   if (!startStrokeOrder(ctx, ink, order) || !measureStrokeBoxes(ctx, ink, boxes)) return false;
 
   const f32 tolerance = f32(f64(params.orderingTolerance) * ink.sizeEstimate);
-  PositionOrder inLines(ink, boxes.all(), tolerance);
-  PositionOrder inGroups(ink, boxes.all(), params.estimateTypicalSize ? 0 : tolerance);
+  PositionOrder sorter(ink, boxes.all(), tolerance);
   for (const InkSegment& group : ink.segments) {
     if (strokeCountOf(group) < 2) continue;
     if (!isUnclassified(group)) {
-      inGroups.sortClassifiedGroup(order.all().subspan(group.firstStroke, strokeCountOf(group)), group.horizontal);
+      sorter.sortClassifiedGroup(order.all().subspan(group.firstStroke, strokeCountOf(group)), group.horizontal,
+                                 params.estimateTypicalSize);
       continue;
     }
     if (!assembler) return ctx.fail(ErrorNotReady);
     if (!assembleGroup(ctx, ink, group, *assembler)) return false;
     u32 position = group.firstStroke;
     for (const TextLine* line = assembler->firstTextLine(ctx); line; line = line->next) {
-      inLines.sortLine(placeTextLine(*line, group, order, position), group.horizontal);
+      sorter.sortLine(placeTextLine(*line, group, order, position), group.horizontal);
     }
   }
   if (!reorderStrokes(ctx, ink, order.all())) return false;

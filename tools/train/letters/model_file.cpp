@@ -26,7 +26,8 @@ void describeLabels(Context& ctx, const Model& model, CompactModel512& out) {
     others.push_back(shapes.other);
   }
   const ShapeTable table;
-  require(out.build(ctx, {categories, groups, usual, others, table.codes, table.bands, table.reliable}), "label classes");
+  require(out.build(ctx, {categories, groups, usual, others, table.codes, table.bands, table.reliable}),
+          "label classes");
 }
 
 }  // namespace
