@@ -1,5 +1,4 @@
-// Every type that the component offers, in the order in which the host is told. A class that is built has its row from
-// `describe`; the others refuse to be created.
+// Every type that the component offers, in the order in which the host is told.
 #include "type_table.h"
 
 #include "candidate_models/ink/model.h"
@@ -7,25 +6,13 @@
 #include "candidate_models/terminal_label_candidates.h"
 #include "classifiers/alphabetic_ink/classifier.h"
 #include "classifiers/alphabetic_mixed/classifier.h"
+#include "classifiers/composite/composite.h"
 #include "classifiers/ideographic_ink/classifier.h"
 #include "classifiers/ideographic_mixed/classifier.h"
 #include "classifiers/segment/classifier.h"
 #include "classifiers/typed_text_classifier.h"
 #include "core/object/class_kit.h"
 #include "core/task_runner.h"
-#include "hypothesis_models/regrouping_model.h"
-#include "hypothesis_models/stroke_geometry_model.h"
-#include "hypothesis_models/views/lam_alef_model_view.h"
-#include "hypothesis_models/views/special_label_model_view.h"
-#include "hypothesis_models/whole_stroke_model.h"
-#include "lattice/lam_alef_lattice_view.h"
-#include "lattice/lattice_range_view.h"
-#include "lattice/position_lattice.h"
-#include "recognizer/front/tuning_table.h"
-#include "recognizer/front/front.h"
-#include "classifiers/composite/composite.h"
-#include "resources/model_bundle.h"
-#include "recognizer/full_recognizer.h"
 #include "decoders/two_pass_decoder.h"
 #include "engines/features/quick_feature_stage.h"
 #include "engines/features/thorough_feature_stage.h"
@@ -50,11 +37,22 @@
 #include "hypothesis_models/cutters/stroke_segment_model.h"
 #include "hypothesis_models/key_point_model.h"
 #include "hypothesis_models/recutting_model.h"
+#include "hypothesis_models/regrouping_model.h"
 #include "hypothesis_models/slice_model.h"
 #include "hypothesis_models/special_label_model.h"
+#include "hypothesis_models/stroke_geometry_model.h"
 #include "hypothesis_models/stroke_pair_model.h"
 #include "hypothesis_models/stroke_stats_model.h"
 #include "hypothesis_models/turning_point_model.h"
+#include "hypothesis_models/views/lam_alef_model_view.h"
+#include "hypothesis_models/views/special_label_model_view.h"
+#include "hypothesis_models/whole_stroke_model.h"
+#include "ink/analysis/detectors/crossing_detector.h"
+#include "ink/analysis/detectors/double_strike_detector.h"
+#include "ink/analysis/detectors/lone_mark_detector.h"
+#include "ink/analysis/detectors/scribble_detector.h"
+#include "ink/analysis/detectors/strike_detector.h"
+#include "ink/analysis/marked_line_assembler.h"
 #include "ink/filters/chord_line_filters.h"
 #include "ink/filters/gap_shear.h"
 #include "ink/filters/line_grouping.h"
@@ -70,19 +68,32 @@
 #include "ink/processor/ink_processor.h"
 #include "ink/samples/archive.h"
 #include "ink/samples/distorter.h"
+#include "lattice/lam_alef_lattice_view.h"
+#include "lattice/lattice_range_view.h"
+#include "lattice/position_lattice.h"
 #include "linguistic/class_sequence_resource.h"
+#include "linguistic/grammar/nodes/automaton_builder.h"
+#include "linguistic/grammar/nodes/leaf_nodes.h"
+#include "linguistic/grammar/nodes/list_nodes.h"
+#include "linguistic/grammar/nodes/unary_nodes.h"
 #include "linguistic/grammar/regex_resource.h"
 #include "linguistic/language_resource.h"
 #include "linguistic/lexicon/lexicon_word_iterator.h"
 #include "linguistic/linguistic_resource.h"
 #include "linguistic/symbol_set.h"
 #include "recognizer/api/public_tables.h"
+#include "recognizer/front/front.h"
+#include "recognizer/front/tuning_table.h"
+#include "recognizer/full_recognizer.h"
+#include "recognizer/ink_analyzer.h"
 #include "recognizer/recognition_filter/filter.h"
+#include "recognizer/reuse/decoder_port.h"
 #include "recognizer/simple_recognizer.h"
 #include "recognizer/text_recognizer.h"
 #include "resources/alphabetic_ink_resource.h"
 #include "resources/keyed_object_table.h"
 #include "resources/label_filter_resource.h"
+#include "resources/model_bundle.h"
 #include "resources/punctuation_resource.h"
 #include "results/iterators/label_alternatives.h"
 #include "results/iterators/labels_of_word.h"
@@ -95,48 +106,11 @@ namespace tavorine {
 
 namespace {
 
-i32 refuse(Context& ctx, Object*) {
-  ctx.fail(ErrorNotImplemented);
-  return 0;
+/// For a class that inherits its parent's static functions: the host finds them there, and not here.
+constexpr ExtendedTypeDescriptor withoutStatics(ExtendedTypeDescriptor type) {
+  type.basic.statics = nullptr;
+  return type;
 }
-
-constexpr InitialiserTable refusingInitialisers = {
-    .byDefault = &refuse,
-    .copy = [](Context& ctx, Object* object, const Object*) { return refuse(ctx, object); },
-    .block = [](Context& ctx, Object* object, const void*, u32) { return refuse(ctx, object); },
-    .arguments = &refuse,
-};
-constexpr ObjectMethods missingMethods = {.destroy = [](Context&, Object*) {},
-                                          .getClass = [](Context&, const Object*) -> Class* { return nullptr; }};
-/// Stands for every class that this version does not have.
-constexpr ClassRecord missingClass = {.instanceSize = [] { return u32(sizeof(SharedObject)); },
-                                      .methods = &missingMethods,
-                                      .initialisers = &refusingInitialisers,
-                                      .queryInterface = nullptr,
-                                      .findProperty = nullptr,
-                                      .effectiveResourceType = nullptr};
-
-constexpr ExtendedTypeDescriptor notBuilt(u32 id, TypeKind kind, i32 parent, i32 compatible = -1,
-                                          u32 flags = UsualFlags) {
-  return {
-      4, 2, {kind, id, parent, compatible, kind == KindStatic ? nullptr : &missingClass, nullptr, nullptr}, flags, 0};
-}
-
-/// The parts of an expression's tree, which only exist within it.
-constexpr ExtendedTypeDescriptor expressionPart(u32 id, i32 parent, u32 flags = UsualFlags) {
-  return notBuilt(id, KindConcrete, parent, -1, flags);
-}
-
-/// A plain class of the component's own that the host can make by its number, though it has no use for it.
-template <class T, u32 Id>
-struct Hosted final : Object {
-  static constexpr u32 typeId = Id;
-  bool init(Context& ctx) {
-    if constexpr (requires { value.init(ctx); }) return value.init(ctx);
-    return true;
-  }
-  T value;
-};
 
 /// A family that exists only as its members' common parent.
 constexpr ExtendedTypeDescriptor familyType(u32 id, i32 parent, u32 flags = UsualFlags, const void* statics = nullptr) {
@@ -161,20 +135,20 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Basic, describe<RecognizerWithParts>(KindAbstract, TypeId::RecognizerBase)},
     {Basic, describe<RecognizerB>(KindConcrete, TypeId::RecognizerWithParts)},
     {Basic, describe<RecognizerA>(KindConcrete, TypeId::RecognizerWithParts)},
-    {Extended, notBuilt(TypeId::DecoderPort, KindConcrete, 3)},
+    {Extended, describe<DecoderPort>(KindConcrete, 3)},
     {Extended, describe<RecognizerHost>(KindConcrete, 4, -1, 0x01010000)},
     {Basic, interfaceType(TypeId::TextRecognitionApi, &textRecognitionApi)},
     {Basic, describe<ResourceBase>(KindAbstract, 4)},
     {Basic, describe<ClassifierResource>(KindAbstract, TypeId::ResourceBase)},
-    {Basic, describe<SegmentClassifierResource>(KindConcrete, TypeId::ClassifierResource)},
-    {Basic, describe<ClassifierResource514>(KindConcrete, TypeId::ClassifierResource)},
-    {Basic, describe<ClassifierResource517>(KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticInkResource)},
-    {Basic, describe<ClassifierResource513>(KindConcrete, TypeId::ClassifierResource)},
-    {Basic, describe<ClassifierResource516>(KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticMixedResource)},
+    {Basic, withoutStatics(describe<SegmentClassifierResource>(KindConcrete, TypeId::ClassifierResource))},
+    {Basic, withoutStatics(describe<ClassifierResource514>(KindConcrete, TypeId::ClassifierResource))},
+    {Basic, withoutStatics(describe<ClassifierResource517>(KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticInkResource))},
+    {Basic, withoutStatics(describe<ClassifierResource513>(KindConcrete, TypeId::ClassifierResource))},
+    {Basic, withoutStatics(describe<ClassifierResource516>(KindConcrete, TypeId::ClassifierResource, TypeId::AlphabeticMixedResource))},
     {Basic, describe<PunctuationResource>(KindConcrete, TypeId::ClassifierResource)},
-    {Extended, describe<CompositeClassifierResource>(KindConcrete, TypeId::ClassifierResource)},
-    {Basic, familyType(TypeId::PropertyResource, TypeId::ResourceBase)},
-    {Extended, familyType(TypeId::LabeledResource, TypeId::PropertyResource, 0x01000002)},
+    {Extended, withoutStatics(describe<CompositeClassifierResource>(KindConcrete, TypeId::ClassifierResource))},
+    {Basic, describe<PropertyResource>(KindAbstract, TypeId::ResourceBase)},
+    {Extended, describe<LabeledResource>(KindAbstract, TypeId::PropertyResource, -1, 0x01000002)},
     {Extended, describe<LinguisticResource>(KindAbstract, TypeId::LabeledResource, -1, 0x01000001)},
     {Extended, describe<RegexResource>(KindConcrete, TypeId::LinguisticResource, -1, 0x01000002)},
     {Extended, describe<LexiconResource>(KindConcrete, TypeId::LinguisticResource, -1, 0x01010001)},
@@ -183,7 +157,7 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, describe<SymbolSet>(KindConcrete, TypeId::SymbolSetResource)},
     {Basic, describe<LexiconWordIterator>(KindConcrete, 8)},
     {Basic, interfaceType(TypeId::WordIteratorApi, &wordIteratorApi)},
-    {Extended, describe<AutomatonResource316>(KindConcrete, TypeId::LinguisticResource, -1, 0x01000001)},
+    {Extended, withoutStatics(describe<AutomatonResource316>(KindConcrete, TypeId::LinguisticResource, -1, 0x01000001))},
     {Basic, describe<SimpleResource317>(KindConcrete, TypeId::PropertyResource)},
     {Extended, describe<KeyedObjectTable>(KindConcrete, 4)},
     {Basic, describe<LabelFilterResource>(KindConcrete, TypeId::ResourceBase)},
@@ -196,17 +170,17 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Basic, describe<IterableResult>(KindConcrete, 4)},
     {Extended, describe<ResultIterator>(KindAbstract, 8)},
     {Extended, describe<ScoredResultIterator>(KindAbstract, TypeId::ResultIterator, -1, 0x01000001)},
-    {Extended, describe<CandidateIterator>(KindConcrete, TypeId::ScoredResultIterator, TypeId::ScoredResultIterator)},
-    {Extended, describe<ScoredResultIterator622>(KindConcrete, TypeId::ScoredResultIterator, TypeId::ScoredResultIterator)},
-    {Extended, describe<ScoredResultIterator623>(KindConcrete, TypeId::ScoredResultIterator, TypeId::ScoredResultIterator)},
+    {Extended, withoutStatics(describe<CandidateIterator>(KindConcrete, TypeId::ScoredResultIterator, TypeId::ScoredResultIterator))},
+    {Extended, withoutStatics(describe<ScoredResultIterator622>(KindConcrete, TypeId::ScoredResultIterator, TypeId::ScoredResultIterator))},
+    {Extended, withoutStatics(describe<ScoredResultIterator623>(KindConcrete, TypeId::ScoredResultIterator, TypeId::ScoredResultIterator))},
     {Extended, describe<LabelHelper629>(KindConcrete, 3)},
     {Extended, describe<LabelHelper630>(KindConcrete, 3)},
     {Extended, describe<LabelHelper632>(KindConcrete, 3)},
     {Extended, describe<ItemBoxHelper>(KindConcrete, 3)},
     {Extended, describe<LabelResultIterator>(KindAbstract, TypeId::ResultIterator)},
-    {Extended, describe<LabelKeyIterator>(KindConcrete, TypeId::LabelResultIterator, TypeId::LabelResultIterator)},
-    {Extended, describe<LabelResultIterator625>(KindConcrete, TypeId::LabelResultIterator, TypeId::LabelResultIterator)},
-    {Extended, describe<LabelResultIterator626>(KindConcrete, TypeId::LabelResultIterator, TypeId::LabelResultIterator)},
+    {Extended, withoutStatics(describe<LabelKeyIterator>(KindConcrete, TypeId::LabelResultIterator, TypeId::LabelResultIterator))},
+    {Extended, withoutStatics(describe<LabelResultIterator625>(KindConcrete, TypeId::LabelResultIterator, TypeId::LabelResultIterator))},
+    {Extended, withoutStatics(describe<LabelResultIterator626>(KindConcrete, TypeId::LabelResultIterator, TypeId::LabelResultIterator))},
     {Basic, interfaceType(TypeId::ResultApi, &resultApi)},
     {Basic, interfaceType(TypeId::ScoredIteratorApi, &scoredIteratorApi)},
     {Basic, interfaceType(TypeId::LabelIteratorApi, &labelIteratorApi)},
@@ -220,8 +194,8 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Basic, describe<TypedTextClassifier>(KindConcrete, TypeId::CharacterRecognizer)},
     {Basic, describe<CompositeRecognizer>(KindConcrete, TypeId::CharacterRecognizer)},
     {Basic, describe<TypedMemberList>(KindConcrete, 3)},
-    {Extended, notBuilt(TypeId::CandidateDecoder, KindConcrete, TypeId::CharacterRecognizer)},
-    {Extended, notBuilt(TypeId::DecoderWorkspace, KindConcrete, 3)},
+    {Extended, describe<CandidateDecoder>(KindConcrete, TypeId::CharacterRecognizer)},
+    {Extended, describe<DecoderWorkspace>(KindConcrete, 3)},
     {Extended, familyType(TypeId::RecognitionDecoder, 3, 0x01020000)},
     {Basic, describe<PlainDecoder>(KindConcrete, TypeId::RecognitionDecoder)},
     {Basic, describe<LexicalDecoder>(KindConcrete, TypeId::RecognitionDecoder)},
@@ -235,8 +209,8 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, describe<FixedPointMlp>(KindConcrete, TypeId::NeuralNetwork, -1, 0x01010000)},
     {Extended, describe<FloatMlp>(KindConcrete, TypeId::NeuralNetwork)},
     {Extended, familyType(TypeId::WeightBlob, 3, 0x01010000, &WeightBlob::statics)},
-    {Extended, describe<WeightMatrixSet>(KindConcrete, TypeId::WeightBlob, -1, 0x02000000)},
-    {Extended, describe<PackedWeightBlob>(KindConcrete, TypeId::WeightBlob)},
+    {Extended, withoutStatics(describe<WeightMatrixSet>(KindConcrete, TypeId::WeightBlob, -1, 0x02000000))},
+    {Extended, withoutStatics(describe<PackedWeightBlob>(KindConcrete, TypeId::WeightBlob))},
     {Extended, interfaceType(TypeId::ProcessedInkView)},
     {Extended, describe<InkProcessor>(KindConcrete, 3)},
     {Extended, familyType(TypeId::CandidateModel, 3)},
@@ -295,27 +269,27 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, describe<GermanTransliterationGraph>(KindConcrete, TypeId::GraphDecorator)},
     {Extended, describe<GrammarCursorGraph>(KindConcrete, TypeId::GraphDecorator)},
     {Extended, describe<LigatureGraph>(KindConcrete, TypeId::GraphDecorator)},
-    {Extended, familyType(TypeId::RegexNode, 3)},
-    {Extended, expressionPart(TypeId::RegexAutomatonNode, TypeId::RegexNode)},
-    {Extended, expressionPart(TypeId::RegexWeightedNode, TypeId::RegexUnaryNode)},
-    {Extended, expressionPart(TypeId::RegexOptionalNode, TypeId::RegexUnaryNode)},
-    {Extended, familyType(TypeId::RegexListNode, TypeId::RegexNode)},
-    {Extended, expressionPart(TypeId::RegexSequenceNode, TypeId::RegexListNode)},
-    {Extended, expressionPart(TypeId::RegexPlusNode, TypeId::RegexUnaryNode)},
-    {Extended, expressionPart(TypeId::RegexReferenceNode, TypeId::RegexNode)},
-    {Extended, expressionPart(TypeId::RegexClassNode, TypeId::RegexNode, 0x01000001)},
-    {Extended, expressionPart(TypeId::RegexStarNode, TypeId::RegexUnaryNode)},
-    {Extended, expressionPart(TypeId::RegexSymbolNode, TypeId::RegexNode, 0x01000001)},
-    {Extended, describe<Hosted<WordTrie, TypeId::AutomatonBuilder>>(KindConcrete, 3)},
-    {Extended, familyType(TypeId::RegexUnaryNode, TypeId::RegexNode)},
-    {Extended, expressionPart(TypeId::RegexAlternationNode, TypeId::RegexListNode)},
-    {Extended, describe<Hosted<RegexParser, TypeId::RegexParser>>(KindConcrete, 3)},
-    {Extended, describe<Hosted<WordTrie, TypeId::WordTrie>>(KindConcrete, 3)},
-    {Extended, describe<Hosted<WordListCompiler, TypeId::WordListCompiler>>(KindConcrete, 3)},
-    {Extended, describe<Hosted<SortedIntSet, TypeId::SortedIntSet>>(KindConcrete, 3)},
-    {Extended, describe<Hosted<SortedArcSet, TypeId::SortedArcSet>>(KindConcrete, 3)},
-    {Extended, describe<Hosted<MutableAutomaton, TypeId::MutableAutomaton>>(KindConcrete, 3)},
-    {Extended, describe<Hosted<AutomatonCompiler, TypeId::AutomatonCompiler>>(KindConcrete, 3)},
+    {Extended, familyType(TypeId::RegexNode, 3, UsualFlags, &RegexNode::statics)},
+    {Extended, withoutStatics(describe<RegexNode553>(KindConcrete, TypeId::RegexNode))},
+    {Extended, withoutStatics(describe<RegexUnaryNode554>(KindConcrete, TypeId::RegexUnaryNode))},
+    {Extended, withoutStatics(describe<RegexOptionalNode>(KindConcrete, TypeId::RegexUnaryNode))},
+    {Extended, describe<RegexListNode>(KindAbstract, TypeId::RegexNode)},
+    {Extended, withoutStatics(describe<RegexSequenceNode>(KindConcrete, TypeId::RegexListNode))},
+    {Extended, withoutStatics(describe<RegexPlusNode>(KindConcrete, TypeId::RegexUnaryNode))},
+    {Extended, withoutStatics(describe<RegexReferenceNode>(KindConcrete, TypeId::RegexNode))},
+    {Extended, describe<RegexNode560>(KindConcrete, TypeId::RegexNode, -1, 0x01000001)},
+    {Extended, withoutStatics(describe<RegexStarNode>(KindConcrete, TypeId::RegexUnaryNode))},
+    {Extended, describe<RegexSymbolNode>(KindConcrete, TypeId::RegexNode, -1, 0x01000001)},
+    {Extended, describe<AutomatonBuilder>(KindConcrete, 3)},
+    {Extended, withoutStatics(describe<RegexUnaryNode>(KindAbstract, TypeId::RegexNode))},
+    {Extended, withoutStatics(describe<RegexAlternationNode>(KindConcrete, TypeId::RegexListNode))},
+    {Extended, describe<RegexParser>(KindConcrete, 3)},
+    {Extended, describe<WordTrie>(KindConcrete, 3)},
+    {Extended, describe<WordListCompiler>(KindConcrete, 3)},
+    {Extended, describe<SortedIntSet>(KindConcrete, 3)},
+    {Extended, describe<SortedArcSet>(KindConcrete, 3)},
+    {Extended, describe<MutableAutomaton>(KindConcrete, 3)},
+    {Extended, describe<AutomatonCompiler>(KindConcrete, 3)},
     {Extended, describe<AutomatonTask572>(KindConcrete, 3)},
     {Extended, staticType(TypeId::InkDistorter, &InkDistorter::statics, 0x01010000)},
     {Extended, familyType(TypeId::InkFilter, 3)},
@@ -336,28 +310,28 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, describe<TaskRunner>(KindConcrete, 3)},
     {Basic, interfaceType(TypeId::WeightedTask)},
     {Extended, interfaceType(TypeId::RecognizerAttachment)},
-    {Extended, notBuilt(TypeId::InkAnalyzer, KindConcrete, TypeId::RecognizerBase)},
-    {Extended, interfaceType(TypeId::AnalyzerApi)},
-    {Extended, notBuilt(TypeId::AnalysisResultList, KindConcrete, 4)},
-    {Extended, interfaceType(TypeId::AnalysisListApi)},
-    {Extended, notBuilt(TypeId::AnalysisResultCursor, KindConcrete, 8)},
-    {Extended, interfaceType(TypeId::AnalysisCursorApi)},
-    {Extended, notBuilt(TypeId::AnalysisEngine, KindConcrete, TypeId::InkFilter)},
-    {Extended, notBuilt(TypeId::StrokeDetector, KindAbstract, 3)},
-    {Extended, notBuilt(TypeId::DetectorList, KindConcrete, TypeId::StrokeDetector)},
-    {Extended, notBuilt(TypeId::LoneMarkDetector, KindConcrete, TypeId::StrokeDetector)},
-    {Extended, notBuilt(TypeId::StrikeDetector, KindConcrete, TypeId::StrokeDetector)},
-    {Extended, notBuilt(TypeId::DoubleStrikeDetector, KindConcrete, TypeId::StrokeDetector)},
-    {Extended, notBuilt(TypeId::CrossingDetector, KindConcrete, TypeId::StrokeDetector)},
-    {Extended, notBuilt(TypeId::ScribbleDetector, KindConcrete, TypeId::StrokeDetector)},
-    {Extended, notBuilt(TypeId::StrokeClassifier, KindConcrete, 3, -1, 0x00000000)},
+    {Extended, describe<InkAnalyzer>(KindConcrete, TypeId::RecognizerBase)},
+    {Extended, interfaceType(TypeId::AnalyzerApi, &analyzerParamApi)},
+    {Extended, describe<ResultList>(KindConcrete, 4)},
+    {Extended, interfaceType(TypeId::AnalysisListApi, &resultListApi)},
+    {Extended, describe<ResultCursor>(KindConcrete, 8)},
+    {Extended, interfaceType(TypeId::AnalysisCursorApi, &resultCursorApi)},
+    {Extended, describe<AnalysisEngine>(KindConcrete, TypeId::InkFilter)},
+    {Extended, describe<StrokeDetector>(KindAbstract, 3)},
+    {Extended, describe<DetectorList>(KindConcrete, TypeId::StrokeDetector)},
+    {Extended, describe<PairDetector602>(KindConcrete, TypeId::StrokeDetector)},
+    {Extended, describe<Detector603>(KindConcrete, TypeId::StrokeDetector)},
+    {Extended, describe<Detector604>(KindConcrete, TypeId::StrokeDetector)},
+    {Extended, describe<CrossingDetector>(KindConcrete, TypeId::StrokeDetector)},
+    {Extended, describe<Detector606>(KindConcrete, TypeId::StrokeDetector)},
+    {Extended, describe<StrokeClassifier>(KindConcrete, 3, -1, 0x00000000)},
     {Extended, familyType(TypeId::LineSegmenter, 3)},
     {Extended, describe<ParamGraph608>(KindConcrete, TypeId::LineSegmenter)},
     {Extended, describe<ParamGraph681>(KindConcrete, TypeId::LineSegmenter)},
     {Extended, familyType(TypeId::LineAssembler, 3)},
     {Extended, describe<ParamGraph609>(KindConcrete, TypeId::LineAssembler)},
     {Extended, describe<ParamGraph683>(KindConcrete, TypeId::LineAssembler)},
-    {Extended, notBuilt(TypeId::StrokeInfo, KindConcrete, 4)},
+    {Extended, describe<StrokeInfo>(KindConcrete, 4)},
 };
 // clang-format on
 

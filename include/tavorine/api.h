@@ -72,6 +72,31 @@ struct LabelIteratorApi {
   u32 (*labelIteratorOpenCandidates)(u32 engine, u32 iterator);
 };
 
+// ---- the ink analyzer. Its parameters and the kinds of its records are named in analysis.h ----
+
+struct AnalyzerParamApi {
+  static constexpr u32 interfaceId = TypeId::AnalyzerApi;
+  f32 (*getParameter)(u32 engine, u32 analyzer, u32 index);
+  i32 (*setParameter)(u32 engine, u32 analyzer, u32 index, f32 value);
+  /// What its last run found, or that of the recognizer which it was added to. A handle keeps its contents.
+  u32 (*getResultList)(u32 engine, u32 analyzer);
+};
+
+struct ResultListApi {
+  static constexpr u32 interfaceId = TypeId::AnalysisListApi;
+  u32 (*createCursor)(u32 engine, u32 list);
+};
+
+/// Walks the records of an analysis.
+struct ResultCursorApi {
+  static constexpr u32 interfaceId = TypeId::AnalysisCursorApi;
+  i32 (*cursorIsAtEnd)(u32 engine, u32 cursor);
+  i32 (*cursorNext)(u32 engine, u32 cursor);
+  i32 (*cursorGetKind)(u32 engine, u32 cursor);
+  /// The ranges of input that the record is about.
+  i32 (*cursorCopyItems)(u32 engine, u32 cursor, CallerItemBuffer* items);
+};
+
 // ---- resources. Whoever changes one must have removed it from its recognizer ----
 
 /// Fills a grammar with regular expressions. Weights lie between -1 and 1; the two encodings, where both are given, are

@@ -9,6 +9,7 @@ namespace tavorine {
 
 /// Costs prepared for one kind of classifier; opaque and the resource's own.
 struct CostTable;
+class SymbolSetResource;
 
 struct ResourceExpansion {
   u32 state;
@@ -23,10 +24,13 @@ static_assert(sizeof(void*) != 4 || sizeof(ResourceExpansion) == 24);
 /// What all resources about language have in common: nothing but their name.
 struct PropertyResource : ResourceBase {
   static constexpr u32 familyId = TypeId::PropertyResource;
+  static constexpr u32 typeId = familyId;
+  static const Methods table;
 };
 
 struct LabeledResource : PropertyResource {
   static constexpr u32 familyId = TypeId::LabeledResource;
+  static constexpr u32 typeId = familyId;
   using VisitLabel = i32 (*)(Context&, Label, void* user);
 
   struct Methods {
@@ -60,6 +64,9 @@ struct LabeledResource : PropertyResource {
     u32 (*unitScaleA)(Context&, Self*);                                               // 33
     u32 (*unitScaleB)(Context&, Self*);                                               // 34
   };
+  static const Methods table;
+
+  SymbolSetResource* firstView = nullptr;  ///< of those that wrap this resource; they keep the list
 
   const Methods& methods() const { return methodsOf(*this); }
 

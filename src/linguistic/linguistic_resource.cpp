@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/labels/text_services.h"
+#include "linguistic/symbol_set_resource.h"
 
 namespace tavorine {
 
@@ -55,7 +56,7 @@ bool LinguisticResource::getWeight(Context&, f32* value) {
 }
 
 bool LinguisticResource::setWeight(Context& ctx, const f32* value) {
-  if (ctx.uses->isInUse(ctx, this)) return ctx.fail(ErrorObjectInUse, this);
+  if (SymbolSetResource::isInUseBeyondViews(ctx, *this)) return ctx.fail(ErrorObjectInUse, this);
   if (value && !(*value > 0)) return ctx.fail(ErrorInvalidArgument, value);
   weight = value ? *value : 1;
   return true;
@@ -79,7 +80,7 @@ bool LinguisticResource::getExactMatch(Context&, u8* value) {
 }
 
 bool LinguisticResource::setExactMatch(Context& ctx, const u8* value) {
-  const u32 mode = value ? *value ^ 1u : u32(MatchMode::CasePatterns);
+  const u32 mode = u32(value && *value != 0 ? MatchMode::Exact : MatchMode::CasePatterns);
   return setMatchMode(ctx, &mode);
 }
 

@@ -7,11 +7,29 @@ namespace tavorine {
 bool SymbolSetResource::init(Context& ctx, LabeledResource* wrapped) {
   if (!wrapped) return ctx.fail(ErrorInvalidArgument);
   wrapped_ = Used(ctx, wrapped);
+  nextView_ = std::exchange(wrapped->firstView, this);
   leadWord = wrapped->leadWord;
   std::copy_n(wrapped->name, NameSize, name);
   resourceWord = wrapped->resourceWord;
   groupWord = wrapped->groupWord;
   return true;
+}
+
+SymbolSetResource::~SymbolSetResource() {
+  if (!wrapped_) return;
+  // A resource that was loaded again has forgotten its views.
+  SymbolSetResource** link = &wrapped_->firstView;
+  while (*link && *link != this) link = &(*link)->nextView_;
+  if (*link) *link = nextView_;
+}
+
+bool SymbolSetResource::isInUseBeyondViews(Context& ctx, LabeledResource& resource) {
+  if (!resource.firstView) return ctx.uses->isInUse(ctx, &resource) != 0;
+  i64 otherUses = resource.uses;
+  for (SymbolSetResource* view = resource.firstView; view; view = view->nextView_, otherUses--) {
+    if (isInUseBeyondViews(ctx, *view)) return true;
+  }
+  return otherUses > 0;
 }
 
 u32 SymbolSetResource::resourceMemorySize(Context& ctx) const {

@@ -11,8 +11,12 @@ class SymbolSetResource : public LabeledResource {
   static constexpr u32 typeId = TypeId::SymbolSetResource;
   using Arguments = void(LabeledResource* wrapped);
 
-  /// The wrapped resource stays in use as long as this one exists.
+  /// The wrapped resource stays alive, with its words, as long as this one exists.
   bool init(Context&, LabeledResource* wrapped);
+  ~SymbolSetResource();
+
+  /// Whether anything but a view, such as a recognizer, uses the resource or a view of it.
+  static bool isInUseBeyondViews(Context&, LabeledResource&);
 
   LabeledResource& wrapped() const { return *wrapped_; }
   u32 resourceMemorySize(Context&) const;
@@ -23,6 +27,7 @@ class SymbolSetResource : public LabeledResource {
 
  private:
   Used<LabeledResource> wrapped_;
+  SymbolSetResource* nextView_ = nullptr;  ///< of the same resource
 };
 
 namespace kit {

@@ -58,7 +58,9 @@ bool RecognizerA::addResource(Context& ctx, Object* resource) {
   if (resource && interfaceOf<RecognizerAttachment>(ctx, resource)) {
     return mayBeAdded(ctx, resource) && addAttachment(ctx, resource);
   }
-  dropDecoderPort(ctx);  // the new resource may push out one that the port's results came from
+  // The new resource may push out one that the port's results came from. The port has given the front ink that the host
+  // does not know to be there, so all starts again.
+  if (decoderPort_ && !startAgain(ctx)) return false;
   return RecognizerWithParts::addResource(ctx, resource);
 }
 
@@ -128,7 +130,7 @@ bool RecognizerA::useMember(Context& ctx, TypedMemberList& members, bool isCurre
 
 bool RecognizerA::prepareParts(Context& ctx, bool hasComposite, bool hasDecoder) {
   const auto& root = statics<HostRecognizerRoot>(ctx);
-  const CharacterRecognizer* lastReader = pipeline_->recognizer;
+  const CharacterRecognizer* lastReader = std::exchange(decodersReader_, nullptr);
   pipeline_->letResultGo(ctx);  // while the recognizer that it reads from is the pipeline's
   if (!useMember(ctx, *compositeMembers_, hasComposite)) return false;
   if ((!hasComposite || !hasDecoder) && !startAgain(ctx)) return false;
@@ -138,7 +140,6 @@ bool RecognizerA::prepareParts(Context& ctx, bool hasComposite, bool hasDecoder)
   CharacterRecognizer* composite = compositeMembers_->member();
   const u32 mode = interfaceOf<RecognitionModeInterface>(ctx, composite)->recognitionMode(ctx, composite);
   if (lastCompositeMode_ != 0 && lastCompositeMode_ != mode) hasDecoder = false;
-  lastCompositeMode_ = mode;
 
   bool hasReader = hasComposite;
   if (ctx.isInstanceOf(composite->getClassifierResource(ctx), TypeId::ModelBundle)) {
@@ -152,9 +153,15 @@ bool RecognizerA::prepareParts(Context& ctx, bool hasComposite, bool hasDecoder)
     if (!root.startTarget(ctx, this)) return false;
   }
 
-  if (!hasDecoder) return port_->prepareDecoder(ctx, *pipeline_);
-  return (hasReader && pipeline_->recognizer == lastReader) ||
-         port_->decoder()->attachRecognizer(ctx, pipeline_->recognizer);
+  CharacterRecognizer* reader = pipeline_->recognizer;
+  if (!hasDecoder) {
+    if (!port_->prepareDecoder(ctx, *pipeline_)) return false;
+  } else if (!hasReader || reader != lastReader) {
+    if (!port_->decoder()->attachRecognizer(ctx, reader)) return false;
+  }
+  lastCompositeMode_ = mode;
+  decodersReader_ = reader;
+  return true;
 }
 
 // ---- reading again with the last result ----
@@ -167,7 +174,7 @@ bool RecognizerA::runWithReuse(Context& ctx, Progress callback, void* user) {
   }
   Object* port = decoderPort_.get();
   return statics<DecoderPortOperations>(ctx).attachPortObject(ctx, port, this) &&
-         statics<HostRecognizerRoot>(ctx).deliver(ctx, this) &&
+         statics<HostRecognizerRoot>(ctx).deliver(ctx, this) && enterProcessor(ctx) &&
          interfaceOf<SingleRunInterface>(ctx, port)->run(ctx, port, callback, user);
 }
 

@@ -42,6 +42,8 @@ class RecognizerA final : public RecognizerWithParts {
 
   Part<TypedMemberList> compositeMembers_, frontMembers_;
   u32 lastCompositeMode_ = 0;
+  /// The recognizer that the decoder was given. Null after a preparation that failed halfway.
+  const CharacterRecognizer* decodersReader_ = nullptr;
   Owned<Object> decoderPort_;
   Object* attachment_ = nullptr;
   bool retainsAttachment_ = false;

@@ -57,6 +57,11 @@ CharacterRecognizer* RecognizerWithParts::front(Context& ctx) {
   return ctx.isInstanceOf(pipeline_->recognizer, FrontOperations::typeId) ? pipeline_->recognizer : nullptr;
 }
 
+bool RecognizerWithParts::enterProcessor(Context& ctx) {
+  InkProcessor* processor = analyzedFront_ ? statics<FrontOperations>(ctx).inkProcessor(ctx, analyzedFront_) : nullptr;
+  return !processor || statics<AnalyzerOperations>(ctx).attachToProcessor(ctx, analyzer_.get(), processor) != 0;
+}
+
 /// The analyzer no longer works in the front's ink processor.
 void RecognizerWithParts::leaveProcessor(Context& ctx) {
   CharacterRecognizer* reader = std::exchange(analyzedFront_, nullptr);
@@ -87,8 +92,7 @@ bool RecognizerWithParts::takeInk(Context& ctx) {
   if (!analyzer_ || !reader) return true;
   if (!reader->prepareRecognition(ctx)) return false;
   analyzedFront_ = reader;
-  InkProcessor* processor = statics<FrontOperations>(ctx).inkProcessor(ctx, reader);
-  return statics<AnalyzerOperations>(ctx).attachToProcessor(ctx, analyzer_.get(), processor) != 0;
+  return enterProcessor(ctx);
 }
 
 }  // namespace tavorine

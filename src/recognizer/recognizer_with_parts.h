@@ -41,6 +41,8 @@ class RecognizerWithParts : public RecognizerBase {
   bool takeInk(Context&);
   /// The recognizer front, when that is what reads the ink.
   CharacterRecognizer* front(Context&);
+  /// Brings the analyzer back into the front that it has worked in: another recognizer may have had it since.
+  bool enterProcessor(Context&);
   void leaveProcessor(Context&);
 
   Part<ResourceListOwner> owner_;

@@ -55,7 +55,7 @@ u32 Bundle::resourceMemorySize(Context& ctx) {
 
 bool Bundle::setCompositeScale(Context& ctx, const f32* value) {
   if (!hypothesisModel_) return ctx.fail(ErrorNotReady, this);
-  return !value || hypothesisModel_->setFloatSetting(ctx, value);
+  return hypothesisModel_->setFloatSetting(ctx, value);
 }
 
 u32 Bundle::effectiveResourceType(Context& ctx, Object* object) {
@@ -211,9 +211,8 @@ bool Bundle::storedModels(Form& form) {
   } else if (!hypothesisModel_ || !lattice_ || !candidateModel_) {
     return form.ctx.fail(ErrorNotReady, this);
   }
-  return form.object(hypothesisModel_, HypothesisModel::familyId) &&
-         storedMember(form, lattice_) && form.object(candidateModel_, CandidateModel::familyId) &&
-         tuningObjects_.storedForm(form, AnyObject);
+  return form.object(hypothesisModel_, HypothesisModel::familyId) && storedMember(form, lattice_) &&
+         form.object(candidateModel_, CandidateModel::familyId) && tuningObjects_.storedForm(form, AnyObject);
 }
 
 template <class Form>

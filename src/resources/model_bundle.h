@@ -1,6 +1,6 @@
-// CompositeClassifierResource, the model bundle: all that it takes to read free handwriting, in one stream. It holds the
-// settings and filters of an ink processor, and patterns of a hypothesis model, a lattice and a candidate model. Each
-// recognizer front makes its own working copies of them, which borrow the weights.
+// CompositeClassifierResource, the model bundle: all that it takes to read free handwriting, in one stream. It holds
+// the settings and filters of an ink processor, and patterns of a hypothesis model, a lattice and a candidate model.
+// Each recognizer front makes its own working copies of them, which borrow the weights.
 #pragma once
 
 #include "core/object/object_array.h"

@@ -38,6 +38,35 @@ std::vector<f32> outputsOf(Context& ctx, WeightBlob& blob) {
   return outputs;
 }
 
+TEST(WeightBlob, HasThePayloadThatAFloatNetworkReadsAndWrites) {
+  BlobEngine engine;
+  Context& ctx = engine.ctx;
+  const NetworkShape shape = {.inputCount = 3, .hiddenCount = 4, .unitCount = 4, .memberCount = 4, .outputCount = 3};
+  auto blob = create<PackedWeightBlob>(ctx);
+  ASSERT_TRUE(blob->importFloatWeights(ctx, trainedNetwork(ctx, shape, 1).get()));
+  host::Object owner = engine.create(BlobOwner::typeId);
+  owner.as<BlobOwner>()->blob = std::move(blob);
+  const auto stored = engine.save(owner);
+  const std::vector<u8> payload(stored->begin() + 24, stored->end());  // behind the owner's and the block's header
+
+  const auto& table = statics<FloatMlp>(ctx);
+  const auto network = trainedNetwork(ctx, {.inputCount = 2, .outputCount = 2}, 1);
+  const Owned<StreamReader> reader(ctx, statics<StreamReader>(ctx).openMemory(ctx, payload.data(), payload.size()));
+  ASSERT_TRUE(table.readMlpHeader(ctx, network.get(), reader.get(), table.mlpFormatVersion(ctx)));
+  ASSERT_TRUE(table.readMlpWeights(ctx, network.get(), reader.get()));
+  EXPECT_EQ(table.mlpPayloadSize(ctx, network.get()), 22u + 4 * (3 * 3 + 4 * 3) + 4 * 2 + 2 * 4);
+
+  std::vector<u8> written;
+  const auto keep = [](const void* bytes, u32 count, void* to) {
+    std::copy_n(static_cast<const u8*>(bytes), count, std::back_inserter(*static_cast<std::vector<u8>*>(to)));
+    return count;
+  };
+  const auto& writers = statics<StreamWriter>(ctx);
+  const Owned<StreamWriter> writer(ctx, writers.openSink(ctx, keep, &written, 0));
+  ASSERT_TRUE(table.writeMlpPayload(ctx, network.get(), writer.get()) && writers.flush(ctx, writer.get()));
+  EXPECT_EQ(written, payload);
+}
+
 TEST(WeightBlob, SurvivesItsStoredForm) {
   BlobEngine engine;
   Context& ctx = engine.ctx;

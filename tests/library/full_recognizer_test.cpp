@@ -1,4 +1,5 @@
-// The full recognizer through the built library: a bundle's road from joined strokes to words, and ink among typed text.
+// The full recognizer through the built library: a bundle's road from joined strokes to words, and ink among typed
+// text.
 #include <random>
 
 #include "component.h"
@@ -60,8 +61,8 @@ class FullRecognizerTest : public LibraryTest {
         CallerItemBuffer buffer = {items, std::size(items)};
         if (textAt(inner.handle()) == " " || !parts.labelIteratorGetItems(user, row.handle(), &buffer)) continue;
         for (const auto& [start, end] : std::span(items, buffer.count)) {
-          all += std::to_string(start.input) + "." + std::to_string(start.point) + "-" + std::to_string(end.input) + "." +
-                 std::to_string(end.point) + ",";
+          all += std::to_string(start.input) + "." + std::to_string(start.point) + "-" + std::to_string(end.input) +
+                 "." + std::to_string(end.point) + ",";
         }
       }
     };
@@ -102,12 +103,14 @@ TEST_F(FullRecognizerTest, readsJoinedLettersWithEachDecoder) {
     EXPECT_TRUE(engine.run(reader) && engine.candidates(reader) == first) << "twice in a row";
     EXPECT_TRUE(engine.restart(reader) && engine.run(reader) && engine.candidates(reader) == first);
     EXPECT_TRUE(read<i16>(reader, loVol) == "lo vol" && engine.candidates(reader) == first);
-    EXPECT_TRUE(engine.clearInput(reader, false) && read<i32>(reader, loVol) == "lo vol" && engine.candidates(reader) == first);
+    EXPECT_TRUE(engine.clearInput(reader, false) && read<i32>(reader, loVol) == "lo vol" &&
+                engine.candidates(reader) == first);
   }
   EXPECT_EQ(read(readers[0], joinedText("lov")), "lov");
   EXPECT_NE(read(readers[1], joinedText("lov")), "lov") << "that is no word";
   ASSERT_TRUE(engine.set(readers[1], TwoPassProperty, u8(1)) && engine.removeResource(readers[1], language));
-  EXPECT_TRUE(read(readers[1], loVol) == "failed" && engine.lastError() == ErrorNotReady) << "two passes need a mixed kind";
+  EXPECT_TRUE(read(readers[1], loVol) == "failed" && engine.lastError() == ErrorNotReady)
+      << "two passes need a mixed kind";
 }
 
 /// The number holds for x86-64 and 32-bit ARM. It changes with the features and with the small bundle.
@@ -129,7 +132,8 @@ TEST_F(FullRecognizerTest, costsTheSameOnEveryProcessor) {
 
 TEST_F(FullRecognizerTest, keepsAHeldResultWhenASettingRebuildsTheFront) {
   for (host::Object& reader : std::array{recognizerWith({&bundle}), recognizerWith({&bundle, &lexicon, &language})}) {
-    for (const u32 setting : {Flag4InvertedProperty, PipelineFlag5Property, StrokeGapThresholdProperty, Option68Property}) {
+    for (const u32 setting :
+         {Flag4InvertedProperty, PipelineFlag5Property, StrokeGapThresholdProperty, Option68Property}) {
       SCOPED_TRACE(setting);
       ASSERT_EQ(read(reader, loVol), "lo vol");
       const std::string whole = charactersOf(resultOf(reader));
@@ -150,7 +154,8 @@ TEST_F(FullRecognizerTest, wrapsItsModelsUnderATuningTable) {
   const auto readLetters = [&](std::string_view text) {
     EXPECT_TRUE(engine.clearInput(reader));
     for (const DrawnStroke& letter : joinedText(text, true)) {
-      EXPECT_TRUE(engine.input(reader).beginGroup(u32(InkGroupClass::Character)) && writeOnLine(engine, reader, {letter}));
+      EXPECT_TRUE(engine.input(reader).beginGroup(u32(InkGroupClass::Character)) &&
+                  writeOnLine(engine, reader, {letter}));
     }
     return textOf(reader);
   };
@@ -175,18 +180,19 @@ TEST_F(FullRecognizerTest, wrapsItsModelsUnderATuningTable) {
 
 TEST_F(FullRecognizerTest, readsArabicFromRightToLeftInItsJoinedForms) {
   // Seen, lam with alef and meem. Only the forms that the word needs have a glyph.
-  host::Object arabic = engine.load(storedBundle({.labels = {{"\u0633", 0},
-                                                             {"\uFEB3", 'v'},
-                                                             {"\u0644\u0627", 0},
-                                                             {"\uFEFC", 'l'},
-                                                             {"\u0645", 'j'},
-                                                             {"\uFEE2", 'o'}},
-                                                  .direction = -1}));
+  host::Object arabic = engine.load(storedBundle(
+      {.labels =
+           {{"\u0633", 0}, {"\uFEB3", 'v'}, {"\u0644\u0627", 0}, {"\uFEFC", 'l'}, {"\u0645", 'j'}, {"\uFEE2", 'o'}},
+       .direction = -1}));
   const std::string salam = "\u0633\u0644\u0627\u0645", other = "\u0645\u0644\u0627\u0633";
   host::Object words = compileWordList(engine, std::vector<CountedWord>{{other}, {salam}});
   host::Object reader = recognizerWith({&arabic, &words});
   EXPECT_EQ(read(reader, joinedText("vlj", true, -1)), salam);
-  EXPECT_EQ(charactersOf(resultOf(reader)), "\u0633" "0.0-0.30,\u0644\u0627" "1.0-1.25,\u0645" "2.0-2.25,");
+  EXPECT_EQ(charactersOf(resultOf(reader)),
+            "\u0633"
+            "0.0-0.30,\u0644\u0627"
+            "1.0-1.25,\u0645"
+            "2.0-2.25,");
 }
 
 TEST_F(FullRecognizerTest, picksTheBundleThatTheModeAsksFor) {
@@ -228,7 +234,8 @@ TEST_F(CompositeTest, readsTextAndInkInTheirOrder) {
   EXPECT_EQ(textOf(reader), "to los so");
   std::string units;
   for (const host::Word& word : wordsOfBestReading(engine, reader)) {
-    if (word.text != " ") units += std::to_string(word.input.at(0).start.input) + std::to_string(word.input[0].end.input) + " ";
+    if (word.text != " ")
+      units += std::to_string(word.input.at(0).start.input) + std::to_string(word.input[0].end.input) + " ";
   }
   EXPECT_EQ(units, "00 13 44 ");
   ASSERT_TRUE(draw("l"));
@@ -237,9 +244,12 @@ TEST_F(CompositeTest, readsTextAndInkInTheirOrder) {
 
 TEST_F(CompositeTest, partsWordsWhereGroupsSaySo) {
   using enum InkGroupClass;
-  const auto group = [&](InkGroupClass kind, std::string_view text) { return input.beginGroup(u32(kind)) && draw(text); };
-  ASSERT_TRUE(group(Character, "s") && (pen += 900, group(Character, "o")) && group(Word, "lo") && (pen += 900, draw("s")) &&
-              group(Word, "") && group(Word, "") && group(Word, "l") && input.endSection() && group(Word, "o"));
+  const auto group = [&](InkGroupClass kind, std::string_view text) {
+    return input.beginGroup(u32(kind)) && draw(text);
+  };
+  ASSERT_TRUE(group(Character, "s") && (pen += 900, group(Character, "o")) && group(Word, "lo") &&
+              (pen += 900, draw("s")) && group(Word, "") && group(Word, "") && group(Word, "l") && input.endSection() &&
+              group(Word, "o"));
   EXPECT_EQ(textOf(reader), "so los  l\no");
   const ResultItem los = wordsOfBestReading(engine, reader).at(2).input.at(0);
   EXPECT_TRUE(los.start.group == 2 && los.start.input == 0 && los.end.group == 2 && los.end.input == 2);
@@ -326,7 +336,8 @@ TEST_F(FullRecognizerTest, keepsItsPromisesInAnyOrder) {
       if (choice == 1) hasInk = !engine.clearInput(reader, random() % 2);
       if (choice == 2 && !engine.removeResource(reader, lexicon)) engine.addResource(reader, lexicon);
       if (choice == 3) engine.addResource(reader, random() % 2 ? bundle : second);
-      if (choice == 4) engine.set(reader, random() % 2 ? Flag4InvertedProperty : PipelineFlag5Property, u8(random() % 2));
+      if (choice == 4)
+        engine.set(reader, random() % 2 ? Flag4InvertedProperty : PipelineFlag5Property, u8(random() % 2));
       if (choice == 5) {
         held.clear();  // they may lose their texts
         engine.failAllocation(1 + random() % 200);
@@ -377,8 +388,9 @@ TEST_F(FullRecognizerTest, readsTheSamplesWithTheShippedFiles) {
   host::Object words = engine.loadFile(TAVORINE_SOURCE_DIR "/models/latin_words.res");
   host::Object english = engine.loadFile(TAVORINE_SOURCE_DIR "/models/english.res");
   host::Object reader = recognizerWith({&words, &english});
-  const std::tuple<std::string, std::string, f32> samples[] = {
-      {"sentence", "No one will see them.", 0.60008484f}, {"two_lines", "hello\nink", 0.88566446f}, {"year", "2026", 0.8928811f}};
+  const std::tuple<std::string, std::string, f32> samples[] = {{"sentence", "No one will see them.", 0.60008484f},
+                                                               {"two_lines", "hello\nink", 0.88566446f},
+                                                               {"year", "2026", 0.8928811f}};
   for (const auto& [name, text, score] : samples) {
     ASSERT_TRUE(engine.clearInput(reader));
     for (const Stroke& stroke : readInk(TAVORINE_SOURCE_DIR "/samples/" + name + ".txt")) {

@@ -94,5 +94,16 @@ TEST_F(WordListTest, goesIntoGrammars) {
   EXPECT_TRUE(engine.isReady(grammar));
 }
 
+TEST_F(WordListTest, readsWideTextUpToItsOwnEnd) {
+  host::Object lexicon = engine.create(TypeId::Lexicon);
+  // Zero bytes within characters, and two of them side by side across the first two.
+  for (const char16_t* word : {u"ab", u"a\u4E00\u4E2D"}) {
+    const CallerText text{word, 0xFFFFFFFF};
+    ASSERT_TRUE(lexicons.lexiconAddWords(user, lexicon.handle(), engine.encoding(HostString::Utf16), &text));
+  }
+  ASSERT_TRUE(engine.compile(lexicon));
+  EXPECT_EQ(wordsOf(lexicon), (std::vector<std::string>{"a\u4E00\u4E2D", "ab"}));
+}
+
 }  // namespace
 }  // namespace tavorine

@@ -7,14 +7,18 @@
 #include <string>
 
 #include "core/labels/text_services.h"
+#include "linguistic/grammar/nodes/automaton_builder.h"
+#include "linguistic/grammar/nodes/leaf_nodes.h"
+#include "linguistic/grammar/nodes/list_nodes.h"
+#include "linguistic/grammar/nodes/unary_nodes.h"
 #include "linguistic/grammar/regex_resource.h"
 #include "support/test_engine.h"
 
 namespace tavorine {
 
 /// A family of types as its parent alone.
-constexpr ExtendedTypeDescriptor familyOf(u32 id, i32 parent) {
-  return {4, 2, {KindAbstract, id, parent, -1, nullptr, nullptr, nullptr}, UsualFlags, 0};
+constexpr ExtendedTypeDescriptor familyOf(u32 id, i32 parent, const void* statics = nullptr) {
+  return {4, 2, {KindAbstract, id, parent, -1, nullptr, statics, nullptr}, UsualFlags, 0};
 }
 
 class GrammarTest : public testing::Test {
@@ -68,10 +72,27 @@ class GrammarTest : public testing::Test {
   u64 checksum_ = 0;
 
   TestEngine engine{describe<ResourceBase>(KindAbstract, 4),
-                    familyOf(312, 307),
-                    familyOf(635, 312),
+                    describe<PropertyResource>(KindAbstract, TypeId::ResourceBase),
+                    describe<LabeledResource>(KindAbstract, TypeId::PropertyResource),
                     describe<LinguisticResource>(KindAbstract, TypeId::LabeledResource),
                     describe<RegexResource>(KindConcrete, TypeId::LinguisticResource),
+                    familyOf(TypeId::RegexNode, 3, &RegexNode::statics),
+                    describe<RegexUnaryNode>(KindAbstract, TypeId::RegexNode),
+                    describe<RegexListNode>(KindAbstract, TypeId::RegexNode),
+                    describe<RegexSymbolNode>(KindConcrete, TypeId::RegexNode),
+                    describe<RegexNode560>(KindConcrete, TypeId::RegexNode),
+                    describe<RegexReferenceNode>(KindConcrete, TypeId::RegexNode),
+                    describe<RegexNode553>(KindConcrete, TypeId::RegexNode),
+                    describe<RegexOptionalNode>(KindConcrete, TypeId::RegexUnaryNode),
+                    describe<RegexPlusNode>(KindConcrete, TypeId::RegexUnaryNode),
+                    describe<RegexStarNode>(KindConcrete, TypeId::RegexUnaryNode),
+                    describe<RegexUnaryNode554>(KindConcrete, TypeId::RegexUnaryNode),
+                    describe<RegexSequenceNode>(KindConcrete, TypeId::RegexListNode),
+                    describe<RegexAlternationNode>(KindConcrete, TypeId::RegexListNode),
+                    describe<AutomatonBuilder>(KindConcrete, 3),
+                    describe<MutableAutomaton>(KindConcrete, 3),
+                    describe<RegexParser>(KindConcrete, 3),
+                    describe<AutomatonCompiler>(KindConcrete, 3),
                     describe<AutomatonTask572>(KindConcrete, 3)};
 
  private:

@@ -110,6 +110,46 @@ TEST_F(RegexGrammarTest, ExtendsDefinitions) {
   EXPECT_TRUE(accepted.contains("aba") && accepted.contains("abca") && accepted.contains("999"));
 }
 
+TEST_F(RegexGrammarTest, KeepsADefinitionWhoseExtensionFails) {
+  const struct {
+    const char *former, *extension;
+    f32 weight;
+    Words before, after;
+  } cases[] = {{"a", "{x}|b", 0, {"a"}, {"a", "b"}},
+               {"a|c", "({x}|b)d", 0, {"a", "c"}, {"ad", "bd", "cd"}},
+               {"a|c", "b|{x}", 0.5f, {"a", "c"}, {"a", "b", "c"}},
+               {"a?c", "[b]{x}d", 0, {"ac", "c"}, {"bacd", "bcd"}}};
+  for (const auto& [former, extension, weight, before, after] : cases) {
+    bool extended = false;
+    for (u64 n = 1; !extended; n++) {
+      host::Object made = engine.create(RegexResource::typeId);
+      auto& resource = *made.as<RegexResource>();
+      ASSERT_TRUE(define(resource, "x", former, weight));
+      engine.failAllocation(n);
+      extended = define(resource, "x", extension, weight);
+      engine.failAllocation(0);
+      ASSERT_TRUE(defineMain(resource, "{x}") && engine.compile(made)) << extension << n;
+      ASSERT_EQ(words(made), extended ? after : before) << extension << n;
+    }
+  }
+}
+
+TEST_F(RegexGrammarTest, KeepsEachWordsWeightInAGrowingList) {
+  std::multiset<Cost> expected, found;
+  for (int i = 0; i < 600; i++) {
+    const char letter[] = {char(0xC4 + i / 64), char(0x80 + i % 64), 0};
+    const std::string word = i < 40 ? letter : "a";
+    ASSERT_TRUE(define(grammar, "x", i == 0 ? word : "{x}|" + word, i % 2 ? 1 : -0.5f));
+  }
+  for (int i = 0; i < 42; i++) expected.insert(i % 2 ? -22937 : 11559);
+  ASSERT_TRUE(defineMain(grammar, "{x}|a") && engine.compile(object));
+  expected.insert(0);
+  CostTable* table = grammar.createCostTable(engine.ctx, ClassifierKind::Mixed);
+  for (const Arc& arc : arcsOf(grammar, 0, table)) found.insert(arc.cost);
+  grammar.freeCostTable(engine.ctx, table);
+  EXPECT_EQ(found, expected);
+}
+
 TEST_F(RegexGrammarTest, BoundsExplosiveExpressions) {
   const auto refuses = [&](std::string_view first, std::string_view next, int times, std::string_view main) {
     host::Object explosive = engine.create(RegexResource::typeId);
@@ -124,6 +164,7 @@ TEST_F(RegexGrammarTest, BoundsExplosiveExpressions) {
   refuses("a", "{x}{x}", 60, "{x}");                    // 2^60 states
   refuses("(a|b)", "{x}(a|b)", 40, "(a|b)*a{x}");       // 2^40 sets of states
   refuses("[\u4E00-\u9FFF]", "({x})", 1, "({x}{x})+");  // 20,000 symbols, each after each
+  refuses("[^\u0100-\uD7FF]|a", "{x}{x}", 13, "{x}");   // 55,000 labels looked at for each arc
 
   ASSERT_TRUE(define(grammar, "x", "a"));
   bool defined = true;
@@ -202,6 +243,40 @@ TEST_F(RegexGrammarTest, PricesFirstSymbols) {
   EXPECT_EQ(engine.lastError(), ErrorNotReady);
 }
 
+TEST_F(RegexGrammarTest, GivesEachFirstSymbolTheWeightThatHolds) {
+  constexpr Cost Welcome = -22937, Unwelcome = 11559;  // weights 1 and -0.5
+  const struct {
+    std::string_view main;
+    f32 weight;
+    std::multiset<Cost> costs;
+  } cases[] = {
+      {"{pair}|c", 0, {Welcome, Welcome, 0}},
+      {"{pair}+|c", 0, {Welcome, 0, 0}},           // a repeated sequence: its first part alone
+      {"{nested}|c", 0, {Unwelcome, Welcome, 0}},  // the innermost weight
+      {"{rare}|c", 1, {Welcome, Welcome}},         // but the grammar's own replaces all
+      {"{resource}|c", 0, {Unwelcome, Unwelcome, 0}},
+  };
+  Context& ctx = engine.ctx;
+  const host::Object inner = compiled("a|b");
+  for (const auto& [main, weight, costs] : cases) {
+    host::Object made = engine.create(RegexResource::typeId);
+    auto& resource = *made.as<RegexResource>();
+    ASSERT_TRUE(define(resource, "pair", "a?b", 1) && define(resource, "rare", "a", -0.5f) &&
+                define(resource, "nested", "{rare}|b", 1) &&
+                resource.regexDefineFromResource(ctx, utf8Text(ctx, "resource"), inner.as<LabeledResource>(), -0.5f) &&
+                defineMain(resource, main, weight) && engine.compile(made));
+    CostTable* table = resource.createCostTable(ctx, ClassifierKind::Mixed);
+    std::multiset<Cost> found;
+    for (const Arc& arc : arcsOf(resource, 0, table)) found.insert(arc.cost);
+    resource.freeCostTable(ctx, table);
+    EXPECT_EQ(found, costs) << main;
+  }
+}
+
+TEST_F(RegexGrammarTest, KeepsSignsOutOfANegatedClass) {
+  EXPECT_EQ(words(compiled("[^a]|b\n.%${#0}{#8}\\p{Lu}"), 1), (Words{"b", "\U000F0020"}));
+}
+
 TEST_F(RegexGrammarTest, TakesInALexicon) {
   ASSERT_TRUE(engine.registerType(describe<LexiconResource>(KindConcrete, TypeId::LinguisticResource)));
   host::Object lexicon = engine.create(LexiconResource::typeId);
@@ -214,6 +289,19 @@ TEST_F(RegexGrammarTest, TakesInALexicon) {
   lexicon.close();
   ASSERT_TRUE(defineMain(grammar, "{word}(-{word})*s?") && engine.compile(object));
   EXPECT_EQ(words(object, 5), (Words{"do", "dos", "dog", "dogs", "cat", "cats", "do-do"}));
+}
+
+TEST_F(RegexGrammarTest, LetsALexiconsWordsShareWhatFollowsThem) {
+  ASSERT_TRUE(engine.registerType(describe<LexiconResource>(KindConcrete, TypeId::LinguisticResource)));
+  host::Object lexicon = engine.create(LexiconResource::typeId);
+  for (int i = 1000; i < 4000; i++) {
+    ASSERT_TRUE(lexicon.as<LexiconResource>()->addLexiconWord(engine.ctx, std::to_string(i)));
+  }
+  ASSERT_TRUE(engine.compile(lexicon));
+  ASSERT_TRUE(grammar.regexDefineFromResource(engine.ctx, utf8Text(engine.ctx, "w"), lexicon.as<LabeledResource>(), 0));
+  // From each word's end to each of 2,048 symbols would be too many arcs.
+  ASSERT_TRUE(defineMain(grammar, "{w}[\u4E00-\u55FF]?") && engine.compile(object));
+  EXPECT_EQ(grammar.stateCount(engine.ctx, 0), 1u + 3 + 10 + 10 + 10 + 2048);
 }
 
 TEST_F(RegexGrammarTest, SurvivesFailingAllocations) {
@@ -239,7 +327,7 @@ TEST_F(RegexGrammarTest, SurvivesItsStoredForm) {
     for (u32 state = 0; state < resource.stateCount(engine.ctx, 0); state++) {
       for (const Arc& arc : arcsOf(resource, state, table)) {
         EXPECT_LT(arc.target, resource.stateCount(engine.ctx, 0));
-        EXPECT_LT(arc.label, resource.alphabet->labelCount(engine.ctx));
+        EXPECT_TRUE(arc.label < resource.alphabet->labelCount(engine.ctx) || arc.label == LabelNone);
       }
     }
     resource.freeCostTable(engine.ctx, table);
@@ -315,6 +403,17 @@ TEST_F(OldGrammarTest, ReadsOlderStreams) {
   addAutomaton(flagged, 263);
   addFlaggedBase(flagged);
   expectWords(flagged);
+}
+
+TEST_F(OldGrammarTest, ReadsANodeWithoutALabel) {
+  StoredBytes old(RegexResource::typeId, 259);
+  addOldBase(old);
+  old.add(u8(1), 2u, 1u, u16('a'), u8(0), u8(255), u8(0), u8(1), 1u, 1u, 1u);
+  host::Object loaded = engine.load(old.bytes());
+  ASSERT_TRUE(loaded);
+  loaded = engine.load(*engine.save(loaded));
+  ASSERT_TRUE(loaded);
+  EXPECT_EQ(arcsOf(*loaded.as<LabeledResource>(), 0).at(0).label, LabelNone);
 }
 
 }  // namespace

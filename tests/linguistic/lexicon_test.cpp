@@ -36,6 +36,9 @@ Letters ideographs(u32 count) {
 
 class LexiconFormsTest : public LexiconTest {
  protected:
+  const Persistable& persistableOf(const host::Object& object) {
+    return *interfaceOf<Persistable>(engine.ctx, object.get());
+  }
   void expectWordsInEachForm(const Letters& all, const Letters& more, bool fitsInPages) {
     const Words distinct(all.begin(), all.end());
     Words together = distinct;
@@ -52,6 +55,10 @@ class LexiconFormsTest : public LexiconTest {
         ASSERT_EQ(stored.has_value(), fitsInPages || option <= Packed);
         if (!stored) continue;
         addToChecksum(*stored);
+        u32 size = 16;  // of the block's header
+        ASSERT_TRUE(
+            persistableOf(made).addSerializedSize(engine.ctx, made.get(), LexiconResource::formatVersion, &size));
+        EXPECT_GE(size, stored->size());
         host::Object loaded = resident ? engine.loadResident(*stored) : engine.load(*stored);
         if (resident && option == NodeByNode) {
           EXPECT_FALSE(loaded);
@@ -70,6 +77,24 @@ class LexiconFormsTest : public LexiconTest {
     }
   }
 };
+
+TEST_F(LexiconFormsTest, HaveNoWordsBehindANodeWithoutALabel) {
+  for (const u32 letters : {0, 130, 300}) {
+    Letters all = ideographs(letters);
+    all.insert(all.begin(), {"a", "ab", "b"});
+    host::Object made = compiledLexicon(all);
+    auto& graph = const_cast<PackedGraph&>(made.as<LexiconResource>()->graph());
+    graph.setNode(1, {graph.firstChild(1), LabelNone, true}, {});
+    const Words rest(all.begin() + 2, all.end());
+    for (const u32 option : {NodeByNode, Packed}) {
+      host::Object loaded = engine.load(*engine.save(made, option));
+      ASSERT_EQ(listed(loaded), rest) << letters << " " << option;
+      EXPECT_EQ(arcsOf(*loaded.as<LabeledResource>(), 0)[0].label, LabelNone);
+      ASSERT_TRUE(engine.reopen(loaded) && engine.compile(loaded));
+      EXPECT_EQ(listed(loaded), rest);
+    }
+  }
+}
 
 TEST_F(LexiconFormsTest, GiveBackTheWords) {
   // Letters of one to four bytes, and one of two characters.

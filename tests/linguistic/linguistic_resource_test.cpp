@@ -26,8 +26,10 @@ TEST_F(LinguisticResourceTest, HasSettings) {
   EXPECT_TRUE(refuses(MatchModeProperty, 3u) && refuses(CaseModeProperty, 2u));
   EXPECT_EQ(engine.get<u32>(object, MatchModeProperty), 2u);
   EXPECT_EQ(engine.get<u8>(object, ExactMatchProperty), 0);
-  EXPECT_TRUE(engine.set(object, ExactMatchProperty, u8(1)));
-  EXPECT_EQ(engine.get<u32>(object, MatchModeProperty), 0u);
+  for (const u8 exact : {1, 0, 2, 3, 255}) {
+    EXPECT_TRUE(engine.set(object, ExactMatchProperty, exact));
+    EXPECT_EQ(engine.get<u32>(object, MatchModeProperty), exact ? 0u : 1u);
+  }
   EXPECT_EQ(engine.get<u32>(object, CaseModeProperty), 1u);
 
   const u32 weight = ResourceWeightProperty;

@@ -167,7 +167,7 @@ TEST_F(RegexLanguageTest, AcceptsWhatAPlainMatcherAccepts) {
     if (HasFailure()) return;
     addToChecksum(*engine.save(object));
   }
-  EXPECT_EQ(checksum_, 13128622103440472465u) << "every processor stores the same";
+  EXPECT_EQ(checksum_, 6283865296269462435u) << "every processor stores the same";
 }
 
 }  // namespace

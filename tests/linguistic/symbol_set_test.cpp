@@ -89,5 +89,19 @@ TEST_F(SymbolSetTest, LeavesItsOwnAlphabetAlone) {
   forEachFailingAllocation(engine, [&] { return bool(view(alphabet, lexicon)); });
 }
 
+TEST_F(SymbolSetTest, LeavesTheWeightFreeUntilItIsUsed) {
+  const host::Object alphabet = makeAlphabet(engine, {"a"});
+  host::Object lexicon = compiledLexicon(Words{"a"});
+  host::Object first = view(alphabet, lexicon), second = view(alphabet, lexicon), outer = view(alphabet, second);
+  first.close();
+  for (const host::Object* held : {&lexicon, &second, &outer}) {
+    EXPECT_TRUE(engine.set(lexicon, ResourceWeightProperty, 2.0f) && engine.set(outer, ResourceWeightProperty, 3.0f));
+    const Used<Object> byRecognizer(engine.ctx, held->get());
+    EXPECT_FALSE(engine.reset(lexicon, ResourceWeightProperty) || engine.reset(outer, ResourceWeightProperty));
+    EXPECT_EQ(engine.lastError(), ErrorObjectInUse);
+    EXPECT_EQ(engine.get<f32>(lexicon, ResourceWeightProperty), 3.0f);
+  }
+}
+
 }  // namespace
 }  // namespace tavorine

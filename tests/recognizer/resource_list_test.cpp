@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <ctime>
 #include <random>
 
 #include "component.h"
@@ -126,6 +127,19 @@ TEST_F(ResourceListTest, ReadsOlderForms) {
     EXPECT_EQ(values(loaded), (std::vector<u16>{5, 6}));
   }
   EXPECT_FALSE(engine.load(stored(256, HostAlphabet::growableId))) << "no resource";
+}
+
+TEST_F(ResourceListTest, IsAddedAndRemovedWithoutAWalkForEachItem) {
+  constexpr u32 count = 2000;
+  host::Object made = list(), recognizer = engine.create(TypeId::SimpleRecognizer);
+  for (u32 i = 0; i < count; i++) ASSERT_TRUE(add(made, engine.create(TypeId::LabelFilter)));
+  host::Object loaded = engine.load(*engine.save(made));
+  // One walk is the measure, so that slow machines and checked builds pass too.
+  const std::clock_t start = std::clock();
+  ASSERT_EQ(loaded.as<ResourceList>()->flattenedCount(ctx), count);
+  const std::clock_t walked = std::clock();
+  ASSERT_TRUE(engine.addResource(recognizer, loaded) && engine.removeResource(recognizer, loaded));
+  EXPECT_LT(std::clock() - walked, 50 * (walked - start) + CLOCKS_PER_SEC / 10);
 }
 
 }  // namespace

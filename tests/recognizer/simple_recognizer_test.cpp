@@ -4,6 +4,7 @@
 
 #include "recognizer_fixture.h"
 #include "resources/label_filter_resource.h"
+#include "results/iterators/label_result_iterator.h"
 #include "scripted_parts.h"
 
 namespace tavorine {
@@ -14,6 +15,44 @@ class RecognizerBTest : public testing::Test {
   IterableResult* result() { return interfaceOf<ResultProvider>(ctx, recognizer.get())->result(ctx, recognizer.get()); }
   std::string text() { return readText(engine, recognizer); }
   bool write(std::string_view text) { return writer.write(engine, recognizer, text); }
+
+  /// What is completed only when it is asked for: each part of the present alternative with its ink and its own
+  /// alternatives, and so on down.
+  std::string detailsOf(ScoredResultIterator& whole) {
+    std::string details;
+    for (const auto parts = whole.openChild(ctx); parts && !parts->isAtEnd(ctx); parts->next(ctx)) {
+      ResultItem items[100];
+      CallerItemBuffer ink = {};
+      ink.items = items;
+      ink.count = std::size(items);
+      EXPECT_TRUE(parts->copyLabelItems(ctx, &ink) && ink.count > 0);
+      details += "(" + testing::PrintToString(std::vector(items, items + ink.count));
+      const auto alternatives = parts->openAlternatives(ctx);
+      if (!alternatives) return ADD_FAILURE(), "";
+      details += detailsOf(*alternatives);
+      for (; !alternatives->isAtEnd(ctx); alternatives->next(ctx)) {
+        char room[400];
+        CallerTextBuffer label = {room, sizeof room};
+        alternatives->writeCandidateLabel(ctx, statics<HostTextEncoding>(ctx).defaultTextEncoding(ctx, 1), &label);
+        details += " " + std::string(room, label.length);
+      }
+      details += ")";
+    }
+    return details;
+  }
+  std::string detailsOf(IterableResult* whole) { return detailsOf(*whole->openResultIterator(ctx)); }
+  /// The details that another recognizer gives at once.
+  std::string expectedDetails(host::Object& itsModel, std::string_view written) {
+    host::Object twin = engine.create(TypeId::SimpleRecognizer);
+    EXPECT_TRUE(engine.set(twin, CandidateCountCProperty, *engine.get<u32>(recognizer, CandidateCountCProperty)));
+    EXPECT_TRUE(engine.addResource(twin, itsModel));
+    Writer hand;
+    for (const char& letter : written) hand.write(engine, twin, {&letter, 1});
+    EXPECT_TRUE(engine.run(twin));
+    const std::string details = detailsOf(interfaceOf<ResultProvider>(ctx, twin.get())->result(ctx, twin.get()));
+    EXPECT_GT(std::ranges::count(details, '('), std::ssize(written)) << "the word and each of its letters";
+    return details;
+  }
 
   TestEngine engine{TavorineHWR};
   Context& ctx = engine.ctx;
@@ -129,7 +168,12 @@ TEST_F(RecognizerBTest, KeepsItsPromisesInAnyOrder) {
     std::string written;
     writer.newLine();
     bool hasModel = false;
-    std::vector<std::pair<Used<IterableResult>, std::string>> held;
+    u32 lastModel = 0;
+    struct Held {
+      Used<IterableResult> result;
+      std::string text, details;
+    };
+    std::vector<Held> held;
     for (i32 step = 0; step < 60 && !HasFailure(); step++) {
       switch (random() % 12) {
         case 0:
@@ -146,7 +190,7 @@ TEST_F(RecognizerBTest, KeepsItsPromisesInAnyOrder) {
           ASSERT_EQ(engine.run(recognizer), hasModel);
           if (!hasModel || written.empty()) break;
           ASSERT_EQ(text(), written);
-          held.emplace_back(Used(ctx, result()), written);
+          held.push_back({Used(ctx, result()), written, expectedDetails(models[lastModel], written)});
           break;
         case 6:
           engine.run(recognizer, [&](i32, i32) { return random() % 2 == 0; });
@@ -157,7 +201,8 @@ TEST_F(RecognizerBTest, KeepsItsPromisesInAnyOrder) {
           writer.newLine();
           break;
         case 8:
-          ASSERT_TRUE(engine.addResource(recognizer, models[random() % 2]));
+          lastModel = random() % 2;
+          ASSERT_TRUE(engine.addResource(recognizer, models[lastModel]));
           hasModel = true;
           break;
         case 9:
@@ -174,11 +219,16 @@ TEST_F(RecognizerBTest, KeepsItsPromisesInAnyOrder) {
       }
       if (held.empty()) continue;
       const u32 any = random() % u32(held.size());
-      ASSERT_EQ(bestTextOf(ctx, held[any].first.get()), held[any].second);
-      if (random() % 3 == 0) held.erase(held.begin() + any);
+      ASSERT_EQ(bestTextOf(ctx, held[any].result.get()), held[any].text);
+      if (random() % 3 != 0) continue;
+      ASSERT_EQ(detailsOf(held[any].result.get()), held[any].details);
+      held.erase(held.begin() + any);
     }
     recognizer.close();
-    for (const auto& [old, expected] : held) ASSERT_EQ(bestTextOf(ctx, old.get()), expected);
+    for (const Held& old : held) {
+      ASSERT_EQ(bestTextOf(ctx, old.result.get()), old.text);
+      ASSERT_EQ(detailsOf(old.result.get()), old.details);
+    }
   }
 }
 

@@ -158,5 +158,18 @@ TEST_F(RightToLeftTest, PutsLatinWordsInInkOrder) {
   EXPECT_EQ(read("d c b a"), "y z x \xD7\x90") << "another line";
 }
 
+TEST_F(WordOrderTest, FindsAPositionAndItsNeighbours) {
+  LabelHelper632 positions;
+  WordPositionNode *late = positions.wordPositionFor(engine.ctx, 0, 5),
+                   *early = positions.wordPositionFor(engine.ctx, 1, 2);
+  for (const auto find : LabelHelper632::statics.findWordPosition) {
+    WordPositionNode *before, *same, *after;
+    EXPECT_FALSE(find(engine.ctx, &positions, 2, 2, &before, &same, &after));
+    EXPECT_TRUE(before == early && !same && after == late);
+    EXPECT_TRUE(find(engine.ctx, &positions, 1, 2, &before, &same, &after));
+    EXPECT_TRUE(!before && same == early && after == late);
+  }
+}
+
 }  // namespace
 }  // namespace tavorine

@@ -74,7 +74,7 @@ struct SmallBundle {
   /// Labels with the glyph that each is written as; 0: it is never written.
   std::vector<std::pair<std::string, char>> labels = {{"l", 'l'}, {"o", 'o'}, {"v", 'v'}};
   ClassifierKind kind = ClassifierKind::Segments;
-  f32 direction = 1;  ///< -1: from right to left
+  f32 direction = 1;            ///< -1: from right to left
   bool hasTuningTable = false;  ///< and the graph option that goes with it
   u32 groupWord = 0;
 };
@@ -114,7 +114,8 @@ inline HypothesisModel* makeGeometry(Context& ctx, u16 labelCount) {
   return newObjectFromBlock<HypothesisModel>(ctx, TypeId::StrokeGeometryModel, block).give();
 }
 
-inline host::Object assemble(host::Engine& engine, const SmallBundle& wanted, const small_ink_model::Examples& examples) {
+inline host::Object assemble(host::Engine& engine, const SmallBundle& wanted,
+                             const small_ink_model::Examples& examples) {
   Context& ctx = engine.context();
   std::vector<host::AlphabetEntry> entries;
   for (const auto& [text, glyph] : wanted.labels) entries.push_back({.text = text});
@@ -152,7 +153,8 @@ inline host::Object assemble(host::Engine& engine, const SmallBundle& wanted, co
     f32** rows = hostArray(ctx, {hostArray(ctx, {0.5f, -0.5f}), hostArray(ctx, {1 / 16384.0f, 3.4028235e38f}),
                                  hostArray(ctx, {0.0f, 0.0f}), hostArray(ctx, {0.0f, 0.0f})});
     Object* table = create<TuningTable>(ctx, TuningTable::Parameters{4, 2, 0, rows}).give();
-    block.tuningObjects = hostArray(ctx, {table, newObjectFromBlock<Object>(ctx, TypeId::LookaheadOption, u8(2)).give()});
+    block.tuningObjects =
+        hostArray(ctx, {table, newObjectFromBlock<Object>(ctx, TypeId::LookaheadOption, u8(2)).give()});
     block.tuningObjectCount = 2;
   }
   host::Object bundle = engine.create(TypeId::ModelBundle, &block, sizeof block);
@@ -190,7 +192,8 @@ inline host::Object makeSmallBundle(host::Engine& engine, const SmallBundle& wan
   for (size_t i = 0; i < examples.size(); i++) {
     const char glyph = wanted.labels[i].second;
     const DrawnInk neverWritten = {{{0, 0}, {0, Baseline}}};
-    examples[i] = featuresOf(engine, untrained, glyph ? joinedText({&glyph, 1}, false, wanted.direction) : neverWritten);
+    examples[i] =
+        featuresOf(engine, untrained, glyph ? joinedText({&glyph, 1}, false, wanted.direction) : neverWritten);
   }
   return assemble(engine, wanted, examples);
 }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "engines/networks/float_mlp_form.h"
+
 namespace tavorine {
 
 namespace {
@@ -117,6 +119,53 @@ bool FloatMlp::setInputsF32(Context& ctx, u32 start, const f32* values, u32 coun
   std::copy_n(values, count, inputs_ + start);
   return true;
 }
+
+// ---- stored form ----
+
+/// Without memory the network has no layers.
+bool FloatMlp::beginAnew(Context& ctx, NetworkShape shape) {
+  renew(*this);
+  if (init(ctx, shape, nullptr, {})) return true;
+  renew(*this);
+  return false;
+}
+
+bool FloatMlp::readMlpHeader(Context& ctx, StreamReader* reader, u32 version) {
+  FormReader form(ctx, reader, version);
+  NetworkShape shape;
+  if (!storedMlpHeader(form, shape)) return false;
+  if (!shape.isSound() || !form.canHold(shape.storedSize(sizeof(f32)), 1)) return ctx.fail(ErrorBadFormat, this);
+  return beginAnew(ctx, shape);
+}
+
+bool FloatMlp::readMlpWeights(Context& ctx, StreamReader* reader) {
+  FormReader form(ctx, reader, payloadVersion);
+  if (storedMlpWeights(form, shape_, weights_)) return true;
+  beginAnew(ctx, shape_);
+  return false;
+}
+
+u32 FloatMlp::mlpPayloadSize(Context& ctx) {
+  u32 size = 0;
+  FormSizer form(ctx, &size, payloadVersion);
+  return storedMlpHeader(form, shape_) && storedMlpWeights(form, shape_, weights_) ? size : 0;
+}
+
+bool FloatMlp::writeMlpPayload(Context& ctx, StreamWriter* writer) {
+  FormWriter form(ctx, writer, payloadVersion);
+  return storedMlpHeader(form, shape_) && storedMlpWeights(form, shape_, weights_);
+}
+
+// ---- tables ----
+
+constinit const FloatMlp::Statics FloatMlp::statics = {
+    .readMlpHeader = slot<&FloatMlp::readMlpHeader>,
+    .readMlpWeights = slot<&FloatMlp::readMlpWeights>,
+    .unused = nullptr,
+    .mlpFormatVersion = [](Context&) { return payloadVersion; },
+    .mlpPayloadSize = slot<&FloatMlp::mlpPayloadSize>,
+    .writeMlpPayload = slot<&FloatMlp::writeMlpPayload>,
+};
 
 constinit const NeuralNetwork::Methods FloatMlp::table = {
     .object = objectMethods<FloatMlp>(),

@@ -20,6 +20,7 @@ inline void arrangeMatrices(BlockLayout& layout, const NetworkShape& shape, Floa
 class FloatMlp final : public NeuralNetwork {
  public:
   static constexpr u32 typeId = TypeId::FloatMlp;
+  static constexpr u32 payloadVersion = 257;
   using Arguments = void(const NetworkShape&, f32* inputs, const FloatWeights&);
 
   /// What is null the network makes itself; what is given must outlive it.
@@ -51,9 +52,26 @@ class FloatMlp final : public NeuralNetwork {
   bool isOutputZero(Context&, u32 output) const { return outputs_[output] == 0; }
   f32 getOutputLogProb(Context&, u32) const { return 0; }
 
+  /// Makes it a network of the stored shape, with inputs and zeroed weights of its own.
+  bool readMlpHeader(Context&, StreamReader*, u32 version);
+  /// After a failure the weights are zero.
+  bool readMlpWeights(Context&, StreamReader*);
+  u32 mlpPayloadSize(Context&);
+  bool writeMlpPayload(Context&, StreamWriter*);
+
+  struct Statics {
+    i32 (*readMlpHeader)(Context&, FloatMlp*, StreamReader*, u32 version);
+    i32 (*readMlpWeights)(Context&, FloatMlp*, StreamReader*);
+    void* unused;
+    u32 (*mlpFormatVersion)(Context&);
+    u32 (*mlpPayloadSize)(Context&, FloatMlp*);
+    i32 (*writeMlpPayload)(Context&, FloatMlp*, StreamWriter*);
+  };
+  static const Statics statics;
   static const Methods table;
 
  private:
+  bool beginAnew(Context&, NetworkShape);
   const f32* lastInputs() const { return hidden_ ? hidden_ : inputs_; }
   void sumOutputs(Context&, const u8* mask);
   bool softmax(Context&, OutputSelection);

@@ -1,5 +1,7 @@
 #include "engines/networks/packed_weight_blob.h"
 
+#include "engines/networks/float_mlp_form.h"
+
 namespace tavorine {
 
 void PackedWeightBlob::arrange(BlockLayout& layout) {
@@ -7,21 +9,13 @@ void PackedWeightBlob::arrange(BlockLayout& layout) {
   weights_.groups.arrange(layout, shape_);
 }
 
-/// Groups came with version 257. Without a hidden layer there are none, whatever their counts say.
 template <class Form>
 bool PackedWeightBlob::storedForm(Form& form) {
-  if (!form.number(shape_.networkTag) || !form.number(shape_.inputCount) || !form.number(shape_.hiddenCount) ||
-      !(form.version <= 256 || (form.number(shape_.unitCount) && form.number(shape_.memberCount))) ||
-      !form.number(shape_.outputCount)) {
-    return false;
-  }
+  if (!storedMlpHeader(form, shape_)) return false;
   if constexpr (Form::reading) {
-    if (shape_.hiddenCount == 0) shape_.unitCount = shape_.memberCount = 0;
     if (!this->allocateForLoading(form, sizeof(f32))) return false;
   }
-  return weights_.first.storedForm(form, shape_.secondCount()) &&
-         (shape_.hiddenCount == 0 || weights_.second.storedForm(form, shape_.lastCount())) &&
-         weights_.groups.storedForm(form, shape_);
+  return storedMlpWeights(form, shape_, weights_);
 }
 
 Owned<NeuralNetwork> PackedWeightBlob::createNetwork(Context& ctx, void* input) {

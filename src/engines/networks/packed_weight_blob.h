@@ -9,7 +9,7 @@ class PackedWeightBlob final : public WeightBlobOf<PackedWeightBlob, FloatWeight
  public:
   static constexpr u32 typeId = TypeId::PackedWeightBlob;
   static constexpr u16 blockTag = 0xFEA3;
-  static constexpr u32 formatVersion = 257;
+  static constexpr u32 formatVersion = FloatMlp::payloadVersion;
 
   u32 blobMemorySize(Context&) const { return u32(sizeof *this) + block_.memorySize(); }
   Owned<NeuralNetwork> createNetwork(Context&, void* input = nullptr);

@@ -8,6 +8,14 @@ namespace tavorine {
 
 // ---- building ----
 
+bool AutomatonTask572::init(Context& ctx, u8 notOwned, u32 nodeCount, u32 arcCount, u32 labelCount) {
+  labelCount_ = labelCount;
+  if (notOwned) return true;
+  if (!nodes_.resize(ctx, u64(nodeCount) + 1) || !arcs_.resize(ctx, arcCount)) return false;
+  nodes_.last().firstArc = arcCount;
+  return true;
+}
+
 bool AutomatonTask572::build(Context& ctx, const MutableAutomaton& automaton, u32 labelCount) {
   // A loop over many symbols needs an arc for each two of them.
   constexpr u64 MaxCompactArcs = 1 << 24;
@@ -32,10 +40,11 @@ bool AutomatonTask572::build(Context& ctx, const MutableAutomaton& automaton, u3
     nodeOfArc.appendReserved(u32(std::lower_bound(first, entries.end(), Entry{arc.to, arc.label}) - entries.begin()));
   }
 
-  if (!nodes_.reserve(ctx, u64(entries.count()) + 1)) return false;
+  if (!init(ctx, false, entries.count(), 0, labelCount)) return false;
+  CompactNode* next = nodes_.begin();
   u64 arcCount = 0;
   const auto addNode = [&](u32 label, bool isFinal) {
-    nodes_.appendReserved({u32(arcCount), Label(label), i8(label >> ArcTriple::LevelShift), isFinal});
+    *next++ = {u32(arcCount), Label(label), i8(label >> ArcTriple::LevelShift), isFinal};
   };
   for (const Entry& entry : entries) {
     addNode(entry.label, automaton.finals.contains(entry.state));
@@ -48,7 +57,6 @@ bool AutomatonTask572::build(Context& ctx, const MutableAutomaton& automaton, u3
     const u32 from = firstArcs[size_t(entry.state)], end = firstArcs[size_t(entry.state) + 1];
     arcs_.appendAllReserved(nodeOfArc.all().subspan(from, end - from));
   }
-  labelCount_ = labelCount;
   measureOutDegree();
   return true;
 }
@@ -71,6 +79,7 @@ bool AutomatonTask572::readOldNodes(FormReader& form, u32 arcCount) {
         !form.number(node.firstArc)) {
       return false;
     }
+    if (node.label == 255) node.label = LabelNone;
   }
   return true;
 }
@@ -79,7 +88,8 @@ bool AutomatonTask572::finishLoading(Context& ctx, bool complete) {
   const auto isSound = [&] {
     if (nodes_[0].firstArc != 0 || nodes_.last().firstArc != arcs_.count()) return false;
     for (u32 i = 0; i < nodeCount(); i++) {
-      if (nodes_[i].firstArc > nodes_[i + 1].firstArc || (i > 0 && nodes_[i].label >= labelCount_)) return false;
+      const bool isLabelSound = i == 0 || nodes_[i].label < labelCount_ || nodes_[i].label == LabelNone;
+      if (nodes_[i].firstArc > nodes_[i + 1].firstArc || !isLabelSound) return false;
       nodes_[i].isFinal = nodes_[i].isFinal != 0;
     }
     return std::ranges::all_of(arcs_, [&](u32 target) { return target > 0 && target < nodeCount(); });

@@ -9,7 +9,7 @@ class MutableAutomaton;
 
 struct CompactNode {
   u32 firstArc;
-  Label label;  ///< of the symbol that leads here; `LabelNone` for the start
+  Label label;  ///< of the symbol that leads here; `LabelNone` for the start and where no symbol does
   i8 level;     ///< how much that symbol is wanted: below 0 more, above 0 less
   u8 isFinal;
 };
@@ -19,8 +19,11 @@ class AutomatonTask572 final : public Object {
  public:
   static constexpr u32 typeId = TypeId::CompiledGrammar;
   static constexpr u32 formatVersion = 265;
+  using Arguments = void(u8 notOwned, u32 nodeCount, u32 arcCount, u32 labelCount);
 
   bool init(Context&) { return true; }
+  /// With blank nodes and arcs; `notOwned` makes none.
+  bool init(Context&, u8 notOwned, u32 nodeCount, u32 arcCount, u32 labelCount);
   /// Makes a node of each pair of a state and a label with which it is entered.
   bool build(Context&, const MutableAutomaton&, u32 labelCount);
 

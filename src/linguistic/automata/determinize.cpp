@@ -1,4 +1,6 @@
-// Each new state stands for the set of old states in which the automaton can be after the same labels.
+// Each new state stands for the set of old states in which the automaton can be after the same labels. This is
+// the subset construction of Rabin and Scott. Each set costs sorting the arcs of its members; n states can make 2 to
+// the n sets, so the work is bounded.
 #include "linguistic/automata/mutable_automaton.h"
 #include "linguistic/number_table.h"
 
@@ -37,6 +39,41 @@ class StateSets {
   NumberTable numbers_;
 };
 
+/// Which set is looked at next. That decides how new ones are numbered, and so in which order a grammar is stored. The
+/// list of all sets in lexicographic order is gone through again and again. Keeping it takes quadratic time, so beyond
+/// `MostSorted` sets those that wait are taken by their numbers.
+class WaitingSets {
+ public:
+  static constexpr u32 MostSorted = 2048;
+
+  /// Enters the sets that were found since the last call.
+  bool update(Context& ctx, const StateSets& sets) {
+    for (u32 set = isDone_.count(); set < sets.count(); set++) {
+      if (!isDone_.append(ctx, false)) return false;
+      if (set >= MostSorted) continue;
+      const u32* place = std::ranges::lower_bound(
+          sorted_, set, [&](u32 a, u32 b) { return std::ranges::lexicographical_compare(sets[a], sets[b]); });
+      if (!sorted_.insert(ctx, u32(place - sorted_.begin()), set)) return false;
+    }
+    return true;
+  }
+  /// There must be one that waits.
+  u32 take() {
+    u32 set;
+    do {
+      if (place_ == sorted_.count()) place_ = 0;
+      set = isDone_.count() > MostSorted ? nextByNumber_++ : sorted_[place_++];
+    } while (isDone_[set]);
+    isDone_[set] = true;
+    return set;
+  }
+
+ private:
+  Array<u32> sorted_;
+  Array<bool> isDone_;
+  u32 place_ = 0, nextByNumber_ = 0;
+};
+
 struct Step {
   u32 label;
   i32 to;
@@ -47,11 +84,15 @@ struct Step {
 
 bool MutableAutomaton::determinize(Context& ctx) {
   if (deterministic) return true;
-  /// Arcs looked at; some expressions of n letters have 2 to the n state sets.
-  constexpr u64 MaxSteps = 1 << 23;
+  if (!checkStates(ctx)) return false;
+  // A step is an arc looked at, and makes at most one new arc. Some expressions of n letters have 2 to the n state
+  // sets; but an automaton that is large already, as with a lexicon in it, needs more steps without being one of those.
+  constexpr u64 StepsForAnySize = 1 << 23, StepsPerArc = 8;
+  const u64 maxSteps = StepsForAnySize + std::min(StepsPerArc * arcs.count(), StepsForAnySize);
 
   MutableAutomaton result;
   StateSets sets;
+  WaitingSets waiting;
   Array<u32> firstArcs;
   Array<Step> steps;
   Array<i32> targets;
@@ -59,12 +100,12 @@ bool MutableAutomaton::determinize(Context& ctx) {
     return false;
   }
   u64 stepCount = 0;
-  for (u32 i = 0; i < sets.count(); i++) {
-    const i32 state = result.addStates(ctx);
-    if (state < 0) return false;
+  for (u32 done = 0; done < sets.count(); done++) {
+    if (result.addStates(ctx) < 0 || !waiting.update(ctx, sets)) return false;
+    const i32 state = i32(waiting.take());
     steps.clear();
     bool isFinal = false;
-    for (i32 member : sets[i]) {
+    for (i32 member : sets[u32(state)]) {
       isFinal |= finals.contains(member);
       for (u32 arc = firstArcs[size_t(member)]; arc < firstArcs[size_t(member) + 1]; arc++) {
         if (!steps.append(ctx, {arcs[arc].label, arcs[arc].to})) return false;
@@ -72,7 +113,7 @@ bool MutableAutomaton::determinize(Context& ctx) {
     }
     if (isFinal && !result.finals.insert(ctx, state)) return false;
     stepCount += steps.count();
-    if (stepCount > MaxSteps) return ctx.fail(ErrorSyntaxTooComplex, sets.count());
+    if (stepCount > maxSteps) return ctx.fail(ErrorSyntaxTooComplex, sets.count());
 
     std::sort(steps.begin(), steps.end());
     for (const Step* step = steps.begin(); step != steps.end();) {
@@ -83,11 +124,12 @@ bool MutableAutomaton::determinize(Context& ctx) {
         if (!targets.append(ctx, step->to)) return false;
       }
       const i32 to = sets.numberOf(ctx, targets);
-      if (to < 0 || !result.addArc(ctx, state, label, to)) return false;
+      if (to < 0 || !result.arcs.append(ctx, {state, label, to})) return false;
     }
   }
   result.startState = 0;
-  result.finishArcs();
+  result.arcs.sortUnique();
+  result.deterministic = true;
   *this = std::move(result);
   return true;
 }

@@ -1,5 +1,8 @@
 // Two states may become one when the same can follow from both. States and arcs are split into sets by turns until no
-// set of arcs tells two states of a set apart.
+// set of arcs tells two states of a set apart. This is Hopcroft's partition refinement, in Valmari's form for automata
+// whose states lack arcs for most labels: only the smaller part of a split is looked at again, so m arcs and n states
+// cost O(m log n).
+#include "linguistic/automata/class_numbering.h"
 #include "linguistic/automata/mutable_automaton.h"
 #include "linguistic/automata/refinable_partition.h"
 
@@ -44,6 +47,7 @@ class EnteringArcs {
 
 bool MutableAutomaton::minimize(Context& ctx) {
   if (finals.empty()) return true;
+  if (!checkStates(ctx)) return false;
   RefinablePartition states, arcGroups;
   EnteringArcs entering;
   if (!states.init(ctx, u32(stateCount), [&](u32 state) { return !finals.contains(i32(state)); }) ||
@@ -65,19 +69,20 @@ bool MutableAutomaton::minimize(Context& ctx) {
   if (states.count() == u32(stateCount)) return true;
 
   MutableAutomaton result;
-  Array<i32> numbers;
-  if (!numbers.assign(ctx, states.count(), -1)) return false;
-  for (i32 state = 0; state < stateCount; state++) {
-    i32& number = numbers[states.setOf(u32(state))];
-    if (number < 0) number = result.addStates(ctx);
-  }
-  const auto numberOf = [&](i32 state) { return numbers[states.setOf(u32(state))]; };
+  Array<u32> numbers;
+  if (!numberClasses(ctx, *this, states, numbers)) return false;
+  const auto numberOf = [&](i32 state) { return i32(numbers[states.setOf(u32(state))]); };
+  result.stateCount = i32(states.count());
   result.startState = numberOf(startState);
-  for (i32 state : finals) {
-    if (!result.finals.insert(ctx, numberOf(state))) return false;
+  // The final states come first.
+  i32 lastFinal = 0;
+  for (i32 state : finals) lastFinal = std::max(lastFinal, numberOf(state));
+  for (i32 state = 0; state <= lastFinal; state++) {
+    if (!result.finals.insert(ctx, state)) return false;
   }
   for (const ArcTriple& arc : arcs) {
-    if (!result.addArc(ctx, numberOf(arc.from), arc.label, numberOf(arc.to))) return false;
+    const bool standsForClass = states[states.setOf(u32(arc.from))][0] == u32(arc.from);
+    if (standsForClass && !result.arcs.append(ctx, {numberOf(arc.from), arc.label, numberOf(arc.to)})) return false;
   }
   result.finishArcs();
   *this = std::move(result);

@@ -1,53 +1,23 @@
-// The form in which grammars are built before they are compiled: states are numbers from 0 on, arcs carry labels. Arcs
-// are added in any order; `finishArcs` sorts them once, and what reads them needs that.
+// MutableAutomaton: the form in which grammars are built before they are compiled. States are numbers from 0 on, arcs
+// carry labels. Arcs are appended in any order; `finishArcs` sorts them once, and what reads them needs that.
 #pragma once
 
+#include "linguistic/automata/sorted_arc_set.h"
 #include "linguistic/automata/sorted_int_set.h"
 
 namespace tavorine {
 
-/// An arc's label: the symbol's label in the low half and, for the first symbols of a weighted part of a grammar, its
-/// level as a signed byte above it.
-struct ArcTriple {
-  i32 from;
-  u32 label;
-  i32 to;
-  friend auto operator<=>(const ArcTriple&, const ArcTriple&) = default;
+class AutomatonTask572;
 
-  static constexpr u32 LevelShift = 16;
-  static constexpr u32 levelBits(i8 level) { return u32(u8(level)) << LevelShift; }
-};
-
-/// A set of arcs, sorted by source, label and target.
-class SortedArcSet {
+class MutableAutomaton final : public Embeddable {
  public:
-  u32 count() const { return arcs_.count(); }
-  const ArcTriple& operator[](u32 i) const { return arcs_[i]; }
-  const ArcTriple* begin() const { return arcs_.begin(); }
-  const ArcTriple* end() const { return arcs_.end(); }
-  std::span<ArcTriple> all() { return arcs_; }
+  static constexpr u32 typeId = TypeId::MutableAutomaton;
+  using Arguments = void(i32 withStart);
+  using Self = MutableAutomaton;
 
-  bool append(Context& ctx, ArcTriple arc) { return arcs_.append(ctx, arc); }
-  void sortUnique() {
-    std::sort(arcs_.begin(), arcs_.end());
-    arcs_.truncate(u32(std::unique(arcs_.begin(), arcs_.end()) - arcs_.begin()));
-  }
-  /// The arcs that leave a state.
-  std::span<const ArcTriple> from(i32 state) const {
-    const auto [first, last] = std::equal_range(begin(), end(), ArcTriple{state, 0, 0},
-                                                [](const ArcTriple& a, const ArcTriple& b) { return a.from < b.from; });
-    return {first, last};
-  }
-
- private:
-  Array<ArcTriple> arcs_;
-};
-
-class MutableAutomaton {
- public:
   /// Expressions can be written that would need any number of states; what goes beyond these bounds is refused.
   static constexpr i32 MaxStates = 1 << 22;
-  static constexpr u32 MaxArcs = 1 << 22;
+  static constexpr u32 MaxArcs = 1 << 22;  ///< while it is built; `determinize` has a bound of its own
 
   i32 stateCount = 0;
   i32 startState = -1;
@@ -55,15 +25,28 @@ class MutableAutomaton {
   SortedArcSet arcs;
   bool deterministic = true;  ///< no two arcs of a state have the same label
 
+  /// As a plain variable it begins without states.
+  bool init(Context& ctx) { return addStart(ctx); }
+  bool init(Context& ctx, i32 withStart) { return !withStart || addStart(ctx); }
+  bool init(Context&, const MutableAutomaton& source);
+
   // ---- building ----
+
+  /// Counts the work that goes into the automaton and refuses too much: definitions that refer to others, over and
+  /// over, can ask for any amount.
+  bool spend(Context&, u64 steps);
 
   /// The number of the first new state, -1 when there are too many.
   i32 addStates(Context&, i32 count = 1);
   /// Begins an automaton with the start alone.
   bool addStart(Context& ctx) { return (startState = addStates(ctx)) >= 0; }
+  /// Keeps the arcs sorted, which is slow for many.
   bool addArc(Context&, i32 from, u32 label, i32 to);
-  /// Sorts the arcs after some were added.
+  bool appendArc(Context&, i32 from, u32 label, i32 to);
+  /// Sorts the arcs after some were appended.
   void finishArcs();
+  /// An automaton without arcs does not count as deterministic.
+  void recheckDeterministic(Context&) { deterministic = hasArcsThatNeverCompete(); }
 
   /// Adds a copy of another automaton that begins in each of the sources, and puts the states in which its words end
   /// into `ends`. No arc may enter the other one's start.
@@ -92,6 +75,8 @@ class MutableAutomaton {
   /// Makes one state of all those from which the same can follow.
   bool minimize(Context&);
 
+  Owned<AutomatonTask572> compactAutomaton(Context&, const HostAlphabet*) const;
+
   /// For each state the place of its first arc, and their number at the end.
   template <class Growth>
   bool listFirstArcs(Context& ctx, Array<u32, Growth>& firstArcs) const {
@@ -100,6 +85,38 @@ class MutableAutomaton {
     for (i32 state = 0; state < stateCount; state++) firstArcs[size_t(state) + 1] += firstArcs[size_t(state)];
     return true;
   }
+
+  /// Those that give an automaton take their operands over, also when they fail.
+  struct Statics {
+    i32 (*nextStateId)(Context&, Self*);
+    void (*setStartState)(Context&, Self*, i32 state);
+    i32 (*addFinalState)(Context&, Self*, i32 state);
+    i32 (*isFinalState)(Context&, const Self*, i32 state);
+    i32 (*addArc)(Context&, Self*, i32 from, u32 label, i32 to);
+    i32 (*appendArc)(Context&, Self*, i32 from, u32 label, i32 to);
+    i32 (*addArcRecord)(Context&, Self*, const ArcTriple*);
+    i32 (*appendArcRecord)(Context&, Self*, const ArcTriple*);
+    void (*arcRange)(Context&, const Self*, i32 state, const ArcTriple** first, const ArcTriple** end);
+    u32 (*arcCount)(Context&, const Self*, i32 state);
+    void (*recheckDeterministic)(Context&, Self*);
+    i32 (*isolateStartState)(Context&, Self*);
+    i32 (*determinizeAutomaton)(Context&, Self*);
+    i32 (*minimizeAutomaton)(Context&, Self*);
+    Self* (*plusAutomaton)(Context&, Self*);
+    Self* (*optionalAutomaton)(Context&, Self*);
+    Self* (*starAutomaton)(Context&, Self*);
+    Self* (*unionAutomata)(Context&, Self*, Self*);
+    Self* (*concatAutomata)(Context&, Self*, Self*);
+    AutomatonTask572* (*compactAutomaton)(Context&, const Self*, const HostAlphabet*);
+  };
+  static const Statics statics;
+
+ private:
+  bool hasArcsThatNeverCompete() const;
+  /// A host that builds through the table can name states that it never made.
+  bool checkStates(Context&) const;
+
+  u64 steps_ = 0;
 };
 
 }  // namespace tavorine

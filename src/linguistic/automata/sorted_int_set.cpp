@@ -23,4 +23,18 @@ bool SortedIntSet::insertAll(Context& ctx, const SortedIntSet& other) {
   return true;
 }
 
+constinit const SortedIntSet::Statics SortedIntSet::statics = {
+    .intSetClear = [](Context&, Self* self) { self->values_.clear(); },
+    .intSetReserve = [](Context& ctx, Self* self, u32 count) -> i32 { return self->values_.reserve(ctx, count); },
+    .intSetFind = [](Context&, const Self* self, i32 value, u32* position) -> i32 {
+      return self->find(value, *position);
+    },
+    .insertSortedInt = slot<&SortedIntSet::insert>,
+    .intSetRemove =
+        [](Context&, Self* self, i32 value) {
+          if (u32 position; self->find(value, position)) self->values_.remove(position);
+        },
+    .intSetInsertAll = [](Context& ctx, Self* self, const Self* other) -> i32 { return self->insertAll(ctx, *other); },
+};
+
 }  // namespace tavorine

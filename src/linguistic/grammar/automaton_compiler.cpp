@@ -1,17 +1,15 @@
 #include "linguistic/grammar/automaton_compiler.h"
 
-#include "linguistic/grammar/automaton_construction.h"
-
 namespace tavorine {
 
-Owned<HostAlphabet> AutomatonCompiler::makeAlphabet(Context& ctx) {
+Owned<HostAlphabet> AutomatonCompiler::makeCompilerAlphabet(Context& ctx) {
   if (parser_) return newObjectWith<HostAlphabet>(ctx, HostAlphabet::compactId, &parser_->labels(), 0);
   ctx.fail(ErrorNotReady);
   return {};
 }
 
-Owned<AutomatonTask572> AutomatonCompiler::compile(Context& ctx, const HostAlphabet& alphabet, Progress callback,
-                                                   void* user) {
+Owned<AutomatonTask572> AutomatonCompiler::compileAutomaton(Context& ctx, const HostAlphabet* alphabet,
+                                                            Progress callback, void* user) {
   const i32 building = 2000, determinizing = skipDeterminize ? 0 : 5000, minimizing = skipMinimize ? 0 : 5000,
             compacting = 200;
   const i32 total = building + determinizing + minimizing + compacting;
@@ -21,24 +19,27 @@ Owned<AutomatonTask572> AutomatonCompiler::compile(Context& ctx, const HostAlpha
     if (callback) callback(done, total, user);
   };
 
-  if (!parser_ || !parser_->mainDefinition()) {
+  if (!parser_ || !parser_->mainDefinitionNode(ctx)) {
     ctx.fail(ErrorNotReady);
     return {};
   }
   advance(0);
-  MutableAutomaton automaton;
-  bool isSound = buildAutomaton(ctx, alphabet, *parser_->mainDefinition(), automaton);
+  const Owned<MutableAutomaton> automaton = parser_->mainDefinitionNode(ctx)->buildAutomaton(ctx, *alphabet);
   parser_.reset();
   advance(building);
-  isSound = isSound && (skipDeterminize || automaton.determinize(ctx));
+  bool isSound = automaton && (skipDeterminize || automaton->determinize(ctx));
   advance(determinizing);
-  isSound = isSound && (skipMinimize || automaton.minimize(ctx));
+  isSound = isSound && (skipMinimize || automaton->minimize(ctx));
   advance(minimizing);
   Owned<AutomatonTask572> compiled;
-  if (isSound) compiled = create<AutomatonTask572>(ctx);
-  if (compiled && !compiled->build(ctx, automaton, alphabet.labelCount(ctx))) compiled.reset();
+  if (isSound) compiled = automaton->compactAutomaton(ctx, alphabet);
   advance(compacting);
   return compiled;
 }
+
+constinit const AutomatonCompiler::Statics AutomatonCompiler::statics = {
+    .makeCompilerAlphabet = slot<&AutomatonCompiler::makeCompilerAlphabet>,
+    .compileAutomaton = slot<&AutomatonCompiler::compileAutomaton>,
+};
 
 }  // namespace tavorine

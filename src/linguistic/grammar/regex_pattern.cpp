@@ -4,14 +4,12 @@
 
 #include "core/labels/text_services.h"
 #include "core/unicode/utf8.h"
+#include "linguistic/grammar/grammar_symbols.h"
 
 namespace tavorine {
 
 namespace {
 
-constexpr i32 AnyCharacter = 0xF0005, LineEndA = 0xF0006, LineEndB = 0xF0007, FirstPrivateSymbol = 0xF0010,
-              FirstCharacterKind = 0xF0020;
-constexpr i32 LastPrivateNumber = 8;
 constexpr std::string_view characterKinds[] = {"Lu", "Ll", "Digit", "Lower", "Upper", "Alpha", "Alnum"};
 /// Each open group keeps three trees.
 constexpr u32 MaxOpenGroups = 500;
@@ -48,152 +46,135 @@ Label RegexPattern::labelOfCodePoint(i32 codePoint) {
   return grammar_.labelOf(ctx_, wholeTextCursor(text));
 }
 
-bool RegexPattern::makeSymbol(i32 codePoint, RegexNode& part) {
-  part = RegexNode::ofKind(RegexNode::Kind::Text);
-  const Label label = labelOfCodePoint(codePoint);
-  return label != LabelNone && part.labels.append(ctx_, label);
-}
-
-/// The character at the cursor as it is.
-bool RegexPattern::readSymbol(RegexNode& part) {
-  part = RegexNode::ofKind(RegexNode::Kind::Text);
-  const Label label = grammar_.labelOf(ctx_, cursor_);
-  return label != LabelNone && part.labels.append(ctx_, label);
+RegexTree RegexPattern::refuse(u32 error) {
+  ctx_.fail(error, cursor_.clusterStart);
+  return {};
 }
 
 // ---- groups ----
 
-bool RegexPattern::Group::add(Context& ctx, RegexNode part) {
-  return sequence.concatenate(ctx, std::exchange(last, std::move(part)));
+bool RegexPattern::Group::moveLastToSequence(Context& ctx) {
+  if (!last) return true;
+  sequence = sequence ? concatRegexNodes(ctx, std::move(sequence), std::move(last)) : std::move(last);
+  return bool(sequence);
+}
+
+bool RegexPattern::Group::add(Context& ctx, RegexTree part) {
+  if (!part || !moveLastToSequence(ctx)) return false;
+  last = std::move(part);
+  return true;
 }
 
 bool RegexPattern::Group::endSequence(Context& ctx) {
-  return sequence.concatenate(ctx, std::exchange(last, {})) && choices.alternate(ctx, std::exchange(sequence, {}));
+  if (!moveLastToSequence(ctx)) return false;
+  if (!sequence) return true;
+  choices = choices ? alternateRegexNodes(ctx, std::move(choices), std::move(sequence)) : std::move(sequence);
+  return bool(choices);
 }
 
-bool RegexPattern::parse(RegexNode& tree) {
+RegexTree RegexPattern::closeGroup(Group& group) {
+  if (!group.endSequence(ctx_)) return {};
+  return group.choices ? std::move(group.choices) : refuse(ErrorInvalidArgument);
+}
+
+RegexTree RegexPattern::parse() {
   Array<Group> groups;
-  if (!statics<HostTextIterator>(ctx_).startCursor(ctx_, &text_, &cursor_) || !groups.append(ctx_, {})) return false;
-  for (;;) {
+  if (!statics<HostTextIterator>(ctx_).startCursor(ctx_, &text_, &cursor_) || !groups.append(ctx_, {})) return {};
+  for (bool isSound = true; isSound;) {
     Group& group = groups.last();
     const i32 character = next();
-    RegexNode part;
-    switch (character) {
-      case AtEnd:
-      case ')':
-        if ((character == AtEnd) != (groups.count() == 1)) {
-          return ctx_.fail(ErrorSyntaxUnbalancedGroup, cursor_.clusterStart);
-        }
-        if (!group.endSequence(ctx_)) return false;
-        part = std::move(group.choices);
-        if (!part) return ctx_.fail(ErrorInvalidArgument, cursor_.clusterStart);
-        if (character == AtEnd) {
-          tree = std::move(part);
-          return true;
-        }
-        groups.truncate(groups.count() - 1);
-        if (!groups.last().add(ctx_, std::move(part))) return false;
-        continue;
-      case '(':
-        if (groups.count() == MaxOpenGroups) return ctx_.fail(ErrorSyntaxTooComplex, cursor_.clusterStart);
-        if (!groups.append(ctx_, {})) return false;
-        continue;
-      case '|':
-        if (!group.last) break;
-        if (!group.endSequence(ctx_)) return false;
-        continue;
-      case '*':
-      case '+':
-      case '?':
-        if (!group.last) break;
-        if (!group.last.wrap(ctx_, character == '*'   ? RegexNode::Kind::Star
-                                   : character == '+' ? RegexNode::Kind::Plus
-                                                      : RegexNode::Kind::Optional)) {
-          return false;
-        }
-        continue;
-      default:
-        break;
+    if (character == AtEnd) return groups.count() == 1 ? closeGroup(group) : refuse(ErrorSyntaxUnbalancedGroup);
+    if (character == '(') {
+      if (groups.count() == MaxOpenGroups) return refuse(ErrorSyntaxTooComplex);
+      isSound = groups.append(ctx_, {});
+    } else if (character == ')') {
+      if (groups.count() == 1) return refuse(ErrorSyntaxUnbalancedGroup);
+      RegexTree part = closeGroup(group);
+      groups.truncate(groups.count() - 1);
+      isSound = groups.last().add(ctx_, std::move(part));
+    } else if (group.last && character == '|') {
+      isSound = group.endSequence(ctx_);
+    } else if (group.last && (character == '*' || character == '+' || character == '?')) {
+      const auto make = character == '*' ? &makeStarNode : character == '+' ? &makePlusNode : &makeOptionalNode;
+      group.last = make(ctx_, std::move(group.last));
+      isSound = bool(group.last);
+    } else {
+      isSound = group.add(ctx_, readPart(character));
     }
-    if (!readPart(character, part) || !group.add(ctx_, std::move(part))) return false;
   }
+  return {};
 }
 
-bool RegexPattern::readPart(i32 character, RegexNode& part) {
+RegexTree RegexPattern::readPart(i32 character) {
   // Older engines take a closing bracket or brace without an opening one for an ordinary character.
   const bool isStrict = ctx_.engineVersion > 0x04020000;
   switch (character) {
     case Undecodable:
-      return ctx_.fail(ErrorSyntaxBadCharacter, cursor_.clusterStart);
+      return refuse(ErrorSyntaxBadCharacter);
     case '.':
-      return makeSymbol(AnyCharacter, part);
+      return makeSign(GrammarSymbol::AnyCharacter);
     case '%':
-      return makeSymbol(LineEndA, part);
+      return makeSign(GrammarSymbol::LineEndA);
     case '$':
-      return makeSymbol(LineEndB, part);
+      return makeSign(GrammarSymbol::LineEndB);
     case '\\':
-      return readEscape(part);
+      return readEscape();
     case '{':
-      return readBraces(part);
+      return readBraces();
     case '[':
-      return readClass(part);
+      return readClass();
     case ']':
-      return isStrict ? ctx_.fail(ErrorSyntaxStrayBracket, cursor_.clusterStart) : readSymbol(part);
+      return isStrict ? refuse(ErrorSyntaxStrayBracket) : readSymbol();
     case '}':
-      return isStrict ? ctx_.fail(ErrorSyntaxStrayBrace, cursor_.clusterStart) : readSymbol(part);
+      return isStrict ? refuse(ErrorSyntaxStrayBrace) : readSymbol();
     default:
-      return readSymbol(part);
+      return readSymbol();
   }
 }
 
 // ---- escapes and braces ----
 
-bool RegexPattern::readEscape(RegexNode& part) {
+RegexTree RegexPattern::readEscape() {
   const i32 character = next();
-  if (character == AtEnd) return ctx_.fail(ErrorSyntaxEscape, cursor_.clusterStart);
-  if (character == Undecodable) return ctx_.fail(ErrorSyntaxBadCharacter, cursor_.clusterStart);
-  if (character != 'p') return readSymbol(part);
+  if (character == AtEnd) return refuse(ErrorSyntaxEscape);
+  if (character == Undecodable) return refuse(ErrorSyntaxBadCharacter);
+  if (character != 'p') return readSymbol();
 
-  if (next() != '{') return ctx_.fail(ErrorSyntaxBadCharacter, cursor_.clusterStart);
+  if (next() != '{') return refuse(ErrorSyntaxBadCharacter);
   word_.clear();
   for (i32 c = next(); c != '}'; c = next()) {
-    if (c == AtEnd) return ctx_.fail(ErrorSyntaxEscape, cursor_.clusterStart);
-    if (c < 0) return ctx_.fail(ErrorSyntaxBadCharacter, cursor_.clusterStart);
-    if (!word_.append(ctx_, c < 0x80 ? char(c) : '?')) return false;
+    if (c == AtEnd) return refuse(ErrorSyntaxEscape);
+    if (c < 0) return refuse(ErrorSyntaxBadCharacter);
+    if (!word_.append(ctx_, c < 0x80 ? char(c) : '?')) return {};
   }
   const auto kind = std::ranges::find(characterKinds, viewOf(word_));
-  if (kind == std::end(characterKinds)) return ctx_.fail(ErrorSyntaxUnknownName, cursor_.clusterStart);
-  return makeSymbol(FirstCharacterKind + i32(kind - characterKinds), part);
+  if (kind == std::end(characterKinds)) return refuse(ErrorSyntaxUnknownName);
+  return makeSign(GrammarSymbol::FirstCharacterKind + i32(kind - characterKinds));
 }
 
-bool RegexPattern::readBraces(RegexNode& part) {
+RegexTree RegexPattern::readBraces() {
   word_.clear();
   i32 number = -1;  // of a private symbol
   bool isPrivate = false;
   for (i32 c = next(); c != '}'; c = next()) {
-    if (c == AtEnd) return ctx_.fail(ErrorSyntaxUnclosedBrace, cursor_.clusterStart);
+    if (c == AtEnd) return refuse(ErrorSyntaxUnclosedBrace);
     if (isPrivate && isDigit(c)) {
-      number = std::min(std::max(number, 0) * 10 + c - '0', LastPrivateNumber + 1);
+      number = std::min(std::max(number, 0) * 10 + c - '0', GrammarSymbol::LastPrivateNumber + 1);
     } else if (c == '#' && !isPrivate && word_.empty()) {
       isPrivate = true;
     } else if (isPrivate || !mayFollowInName(viewOf(word_), c)) {
-      return ctx_.fail(ErrorSyntaxBadCharacter, cursor_.clusterStart);
+      return refuse(ErrorSyntaxBadCharacter);
     } else if (!word_.append(ctx_, char(c))) {
-      return false;
+      return {};
     }
   }
   if (isPrivate) {
-    if (number < 0 || number > LastPrivateNumber) return ctx_.fail(ErrorSyntaxUnknownName, cursor_.clusterStart);
-    return makeSymbol(FirstPrivateSymbol + number, part);
+    if (number < 0 || number > GrammarSymbol::LastPrivateNumber) return refuse(ErrorSyntaxUnknownName);
+    return makeSign(GrammarSymbol::FirstPrivate + number);
   }
 
-  u32 index = ~0u;
-  const Counted<RegexNode> definition = grammar_.definitionOf(ctx_, viewOf(word_), index);
-  if (index == self_ && ++selfReferences_ && former_) {
-    part = std::exchange(*former_, {});
-    return true;
-  }
-  return definition ? part.refer(ctx_, definition) : ctx_.fail(ErrorSyntaxUnknownName, cursor_.clusterStart);
+  const DefinitionEntry definition = grammar_.definitionOf(ctx_, viewOf(word_));
+  return definition ? makeReferenceNode(ctx_, definition) : refuse(ErrorSyntaxUnknownName);
 }
 
 bool readDefinitionName(Context& ctx, const TextRef& text, Array<char>& name) {
@@ -207,8 +188,13 @@ bool readDefinitionName(Context& ctx, const TextRef& text, Array<char>& name) {
 
 // ---- classes ----
 
-bool RegexPattern::readClass(RegexNode& part) {
-  part = RegexNode::ofKind(RegexNode::Kind::Class);
+RegexTree RegexPattern::readClass() {
+  Owned<RegexNode560> set = create<RegexNode560>(ctx_);
+  if (!set || !readMembers(*set)) return {};
+  return set;
+}
+
+bool RegexPattern::readMembers(RegexNode560& set) {
   constexpr i32 None = AtEnd;
   i32 previous = None;  // the member before, from which a range may begin
   bool inRange = false;
@@ -222,9 +208,9 @@ bool RegexPattern::readClass(RegexNode& part) {
     if (character == AtEnd) return ctx_.fail(ErrorSyntaxUnclosedClass, cursor_.clusterStart);
     if (character == Undecodable) return ctx_.fail(ErrorSyntaxBadCharacter, cursor_.clusterStart);
     if (!isEscaped) {
-      if (character == ']') return !inRange || addMember(part, labelOfCodePoint('-'));
-      if (character == '^' && part.labels.empty()) {
-        part.isNegated = true;
+      if (character == ']') return !inRange || addMember(set, labelOfCodePoint('-'));
+      if (character == '^' && !set.hasLabels()) {
+        set.negate();
         continue;
       }
       if (character == '-' && previous != None) {
@@ -233,11 +219,11 @@ bool RegexPattern::readClass(RegexNode& part) {
       }
     }
     if (inRange && previous >= 0 && character >= 0) {
-      if (!addRange(part, previous, character)) return false;
+      if (!addRange(set, previous, character)) return false;
       previous = None;
     } else {
       // Only single code points have others between them; else the hyphen stands for itself.
-      if ((inRange && !addMember(part, labelOfCodePoint('-'))) || !addMember(part, grammar_.labelOf(ctx_, cursor_))) {
+      if ((inRange && !addMember(set, labelOfCodePoint('-'))) || !addMember(set, grammar_.labelOf(ctx_, cursor_))) {
         return false;
       }
       previous = character;
@@ -247,19 +233,19 @@ bool RegexPattern::readClass(RegexNode& part) {
 }
 
 /// The first one is in the class already. Surrogates and the byte order mark are no text.
-bool RegexPattern::addRange(RegexNode& part, i32 from, i32 to) {
+bool RegexPattern::addRange(RegexNode560& set, i32 from, i32 to) {
   if (u32(std::abs(to - from)) > MaximumLabelCount) return ctx_.fail(ErrorSyntaxTooComplex, cursor_.clusterStart);
   const i32 step = from < to ? 1 : -1;
   for (i32 c = from; c != to;) {
     c += step;
     const bool isText = !(c >= 0xD800 && c <= 0xDFFF) && c != ByteOrderMark;
-    if (isText && !addMember(part, labelOfCodePoint(c))) return false;
+    if (isText && !addMember(set, labelOfCodePoint(c))) return false;
   }
   return true;
 }
 
-bool RegexPattern::addMember(RegexNode& part, Label label) {
-  return label != LabelNone && part.addToClass(ctx_, label);
+bool RegexPattern::addMember(RegexNode560& set, Label label) {
+  return label != LabelNone && set.addClassLabel(ctx_, label);
 }
 
 }  // namespace tavorine

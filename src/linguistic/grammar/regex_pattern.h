@@ -10,18 +10,17 @@
 // A sign that has no meaning where it stands, such as a star at the beginning, is an ordinary character.
 #pragma once
 
+#include "linguistic/grammar/nodes/leaf_nodes.h"
 #include "linguistic/grammar/regex_parser.h"
 
 namespace tavorine {
 
 class RegexPattern {
  public:
-  /// `self` is the definition that the pattern is for. `former`, when given, is moved to where the pattern names it.
-  RegexPattern(Context& ctx, RegexParser& grammar, const TextRef& text, u32 self, RegexNode* former = nullptr)
-      : ctx_(ctx), grammar_(grammar), text_(text), self_(self), former_(former) {}
+  RegexPattern(Context& ctx, RegexParser& grammar, const TextRef& text) : ctx_(ctx), grammar_(grammar), text_(text) {}
 
-  bool parse(RegexNode& tree);
-  u32 selfReferences() const { return selfReferences_; }
+  /// Empty after a failure, as are the trees of all steps below.
+  RegexTree parse();
 
  private:
   /// What `next` gives besides code points. Characters of several code points have no special meaning anywhere.
@@ -29,28 +28,32 @@ class RegexPattern {
 
   /// An open group: its finished choices, the one that is being read, and the last part of that, which a star binds to.
   struct Group {
-    RegexNode choices, sequence, last;
-    bool add(Context&, RegexNode part);
+    RegexTree choices, sequence, last;
+    bool add(Context&, RegexTree part);
     bool endSequence(Context&);
+
+   private:
+    bool moveLastToSequence(Context&);
   };
 
   i32 next();
-  bool readPart(i32 character, RegexNode& part);
-  bool readSymbol(RegexNode& part);
-  bool makeSymbol(i32 codePoint, RegexNode& part);
-  bool readEscape(RegexNode& part);
-  bool readBraces(RegexNode& part);
-  bool readClass(RegexNode& part);
-  bool addMember(RegexNode& set, Label label);
-  bool addRange(RegexNode& set, i32 from, i32 to);
+  RegexTree refuse(u32 error);
+  RegexTree closeGroup(Group&);
+  RegexTree readPart(i32 character);
+  RegexTree readSymbol() { return makeSymbol(grammar_.labelOf(ctx_, cursor_)); }
+  RegexTree makeSymbol(Label label) { return label == LabelNone ? RegexTree() : makeSymbolNode(ctx_, label); }
+  RegexTree makeSign(i32 codePoint) { return makeSymbol(labelOfCodePoint(codePoint)); }
+  RegexTree readEscape();
+  RegexTree readBraces();
+  RegexTree readClass();
+  bool readMembers(RegexNode560& set);
+  bool addMember(RegexNode560& set, Label label);
+  bool addRange(RegexNode560& set, i32 from, i32 to);
   Label labelOfCodePoint(i32 codePoint);
 
   Context& ctx_;
   RegexParser& grammar_;
   const TextRef& text_;
-  const u32 self_;
-  RegexNode* const former_;
-  u32 selfReferences_ = 0;
   TextCursor cursor_{};
   Array<char> word_;  ///< what stands in braces
 };

@@ -22,7 +22,7 @@ constexpr u32 LastVersionWithoutAlphabet = 512;
 
 RegexParser* RegexResource::openParser(Context& ctx) {
   if (automaton_) return ctx.fail(ErrorNotReady, this);
-  if (!compiler_ && !compiler_.emplace().init(ctx)) compiler_.reset();
+  if (!compiler_) compiler_ = create<AutomatonCompiler>(ctx);
   if (!compiler_) return nullptr;
   RegexParser* parser = compiler_->parser();
   return parser ? parser : ctx.fail(ErrorNotReady, this);
@@ -47,9 +47,9 @@ bool RegexResource::regexDefineFromResource(Context& ctx, const TextRef& defined
 bool RegexResource::compileRegex(Context& ctx, Progress callback, void* user) {
   if (automaton_) return true;
   if (!compiler_) return ctx.fail(ErrorNotReady, this);
-  Owned<HostAlphabet> symbols = compiler_->makeAlphabet(ctx);
+  Owned<HostAlphabet> symbols = compiler_->makeCompilerAlphabet(ctx);
   if (!symbols) return false;
-  automaton_ = compiler_->compile(ctx, *symbols, callback, user);
+  automaton_ = compiler_->compileAutomaton(ctx, symbols.get(), callback, user);
   if (!automaton_) return false;
   alphabet = std::move(symbols);
   return true;

@@ -60,7 +60,7 @@ class RegexResource final : public LinguisticResource {
   RegexParser* openParser(Context&);
   bool readOldContents(FormReader&);
 
-  std::optional<AutomatonCompiler> compiler_;
+  Owned<AutomatonCompiler> compiler_;
   Owned<AutomatonTask572> automaton_;
   f32 automatonWeight_ = 1;  ///< multiplies the resource's weight, not stored
 };

@@ -73,11 +73,12 @@ bool readResourceAutomaton(Context& ctx, RegexParser& grammar, LabeledResource& 
       const Label symbol = resource.stateLabel(ctx, target);
       if (symbol >= labels.count() || labels[symbol] == LabelNone) continue;
       const u32 level = ArcTriple::levelBits(consecutive ? 0 : levelOfCost(costs[size_t(i)]));
-      if (!automaton.addArc(ctx, i32(state), labels[symbol] | level, i32(target))) return false;
+      if (!automaton.appendArc(ctx, i32(state), labels[symbol] | level, i32(target))) return false;
     }
   }
   automaton.finishArcs();
-  return automaton.isolateStart(ctx);
+  // A lexicon is a tree with a state for each word's end, and whatever follows it would need arcs from every one.
+  return automaton.minimize(ctx) && automaton.isolateStart(ctx);
 }
 
 }  // namespace tavorine

@@ -18,7 +18,7 @@ constexpr u32 LastVersionWithoutAlphabet = 512;
 enum ContentFlag : u32 { HasLevels = 1, HasBigrams = 4, HasTrigrams = 8, IsNodeByNode = 2 };
 
 /// What whoever opened the writer wants: a packed graph, and in the higher bits the size of its pages. Sizes are given
-/// before there is a writer, and may differ.
+/// before there is a writer, and suffice for whatever it wants.
 constexpr u32 WantsPackedGraph = 4, PageBytesShift = 3;
 u32 writerOption(const FormWriter& form) {
   return form.writer->option;
@@ -40,7 +40,7 @@ bool LexiconResource::addLexiconWord(Context& ctx, std::string_view word, Packed
 bool LexiconResource::compileLexicon(Context& ctx, Progress, void*) {
   if (isLexiconCompiled(ctx)) return true;
   if (!compiler_ || compiler_->wordCount() == 0) return ctx.fail(ErrorNotReady, this);
-  Owned<HostAlphabet> labels = compiler_->makeAlphabet(ctx);
+  Owned<HostAlphabet> labels = compiler_->makeWordListAlphabet(ctx);
   PackedGraph graph;
   if (!labels || !compiler_->compile(ctx, graph)) return false;
   alphabet = std::move(labels);
@@ -53,7 +53,8 @@ bool LexiconResource::reopenLexicon(Context& ctx) {
   if (!isLexiconCompiled(ctx)) return true;
   if (ctx.uses->isInUse(ctx, this)) return ctx.fail(ErrorObjectInUse, this);
   if (hasWordAttributeA(ctx) || hasWordAttributeB(ctx)) return ctx.fail(ErrorInvalidOperation, this);
-  if (!compiler_.emplace().init(ctx, *alphabet, graph_)) {
+  if (!compiler_.emplace().init(ctx) || !compiler_->setWordListLabels(ctx, alphabet.get()) ||
+      !compiler_->importPackedGraph(ctx, &graph_)) {
     compiler_.reset();
     return false;
   }
@@ -176,6 +177,8 @@ bool LexiconResource::storedContents(Form& form, Array<u16>* labelCodes) {
   const auto layout = header.layout(nodeByNode ? 0 : pageBytes, hasClasses || flags & HasLevels, hasClasses);
   if constexpr (Form::reading) {
     return loadGraph(form, header, layout, nodeByNode, labelCodes);
+  } else if constexpr (std::is_same_v<Form, FormSizer>) {
+    return graph_.addLargestSize(form, layout);
   } else {
     return nodeByNode ? graph_.saveNodeStream(form, layout) : graph_.savePacked(form, layout);
   }

@@ -7,6 +7,7 @@ namespace tavorine {
 namespace {
 
 constexpr u32 MaximumNodeCount = 0x7FFFFFFF;
+constexpr Label NarrowLabelNone = 0xFF;
 
 template <class T>
 T numberAt(const u8* bytes) {
@@ -90,6 +91,8 @@ bool PackedGraph::describe(Context& ctx, const Header& header, const Layout& lay
   }
   layout_ = layout;
   labelCount_ = header.labelCount;
+  const bool hasSevenBits = layout.encoding == Encoding::Label7Offset16 || layout.encoding == Encoding::Label7Offset17;
+  noLabelCode_ = hasSevenBits ? 0x7F : layout.encoding == Encoding::Label16Offset31 ? LabelNone : NarrowLabelNone;
   nodeCount_ = header.nodeCount;
   pageNodes_ = layout.pageBytes / (3 + valueCount());
   return true;
@@ -125,7 +128,7 @@ u8* PackedGraph::valueOf(u32 node, bool second) const {
 
 // ---- nodes ----
 
-inline PackedGraph::Node PackedGraph::nodeAt(const Place& place, u32 node) const {
+inline PackedGraph::Node PackedGraph::recordAt(const Place& place, u32 node) const {
   const auto [records, at, count] = place;
   switch (layout_.encoding) {
     case Encoding::Label8Offset15: {
@@ -150,6 +153,12 @@ inline PackedGraph::Node PackedGraph::nodeAt(const Place& place, u32 node) const
       return {node + (word & 0x7FFFFFFF), numberAt<u16>(records + 4 * count + 2 * at), word >> 31 != 0};
     }
   }
+}
+
+inline PackedGraph::Node PackedGraph::nodeAt(const Place& place, u32 node) const {
+  Node found = recordAt(place, node);
+  if (found.label >= labelCount_ && found.label == noLabelCode_) found.label = LabelNone;
+  return found;
 }
 
 PackedGraph::Node PackedGraph::node(u32 node) const {
@@ -228,7 +237,7 @@ bool PackedGraph::check(Context& ctx) {
     const Node next = node(i + 1);
     const bool isSound = present.firstChild > i && present.firstChild <= next.firstChild &&
                          next.firstChild <= nodeCount_ &&
-                         (i == 0 ? present.firstChild == 1 : present.label < labelCount_);
+                         (i == 0 ? present.firstChild == 1 : canHoldLabel(present.label));
     if (!isSound) return ctx.fail(ErrorBadFormat, i);
     wordCount_ += present.isFinal;
     mostChildren_ = std::max(mostChildren_, next.firstChild - present.firstChild);
@@ -241,7 +250,11 @@ bool PackedGraph::check(Context& ctx) {
 
 bool PackedGraph::copyTo(Context& ctx, const Layout& layout, PackedGraph& copy) const {
   if (!copy.init(ctx, header(), layout)) return false;
-  for (u32 i = 0; i < nodeCount_; i++) copy.setNode(i, node(i), wordValues(i));
+  for (u32 i = 0; i < nodeCount_; i++) {
+    const Node present = node(i);
+    if (i > 0 && !copy.canHoldLabel(present.label)) return ctx.fail(ErrorBadFormat, i);
+    copy.setNode(i, present, wordValues(i));
+  }
   return copy.finish(ctx);
 }
 
@@ -302,8 +315,9 @@ bool PackedGraph::loadNodeStream(FormReader& form, const Header& header, const L
   for (u32 i = 0; i < nodeCount_; i++) {
     StreamedNode node;
     if (!node.storedForm(form, i == 0, isWide, layout_)) return false;
-    if (form.version < 259) node.label %= 128;
-    if (node.label >= labelCount_ && i > 0) return ctx.fail(ErrorBadFormat, node.label);
+    if (!isWide && node.label == NarrowLabelNone) node.label = LabelNone;
+    if (form.version < 259 && node.label != LabelNone) node.label %= 128;
+    if (i > 0 && !canHoldLabel(node.label)) return ctx.fail(ErrorBadFormat, node.label);
     setNode(i, {next, Label(node.label), node.isFinal}, node.values);
     next += node.children;
     if (next > nodeCount_) break;
@@ -320,12 +334,25 @@ bool PackedGraph::saveNodeStream(Form& form, const Layout& layout) const {
   const bool isWide = isWideStream(labelCount_, form.version);
   for (u32 i = 0; i < nodeCount_; i++) {
     const Node present = node(i);
-    StreamedNode streamed = {present.label, childCount(i), present.isFinal, wordValues(i)};
+    const u32 label = !isWide && present.label == LabelNone ? NarrowLabelNone : present.label;
+    StreamedNode streamed = {label, childCount(i), present.isFinal, wordValues(i)};
     if (!streamed.storedForm(form, i == 0, isWide, layout)) return false;
   }
   return true;
 }
 template bool PackedGraph::saveNodeStream(FormWriter&, const Layout&) const;
 template bool PackedGraph::saveNodeStream(FormSizer&, const Layout&) const;
+
+bool PackedGraph::addLargestSize(FormSizer& form, const Layout& layout) const {
+  // Pages have the smallest records, and at most one gap comes ahead of the nodes.
+  constexpr u32 LargestGap = 3;
+  PackedGraph packed;
+  u32 streamBytes = 0;
+  FormSizer stream(form.ctx, &streamBytes, form.version);
+  if (!packed.describe(form.ctx, header(), layout) || (fitsNodeStream(form.version) && !saveNodeStream(stream, layout)))
+    return false;
+  const u64 packedBytes = LargestGap + sizeof(u16) * labelCount_ + packed.nodeBytes() + packed.valueBytes();
+  return form.add(std::max<u64>(streamBytes, packedBytes));
+}
 
 }  // namespace tavorine

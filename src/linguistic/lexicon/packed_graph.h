@@ -38,7 +38,7 @@ class PackedGraph {
 
   struct Node {
     u32 firstChild;
-    Label label;   ///< means nothing at the root
+    Label label;   ///< means nothing at the root; with `LabelNone` no word leads through the node
     bool isFinal;  ///< a word ends here
   };
   /// What a lexicon may know about the word that ends at a node: how common it is, and its class.
@@ -91,6 +91,9 @@ class PackedGraph {
   template <class Form>
   bool saveNodeStream(Form&, const Layout&) const;
 
+  /// Enough for either form, with pages or without. The layout is the one without.
+  bool addLargestSize(FormSizer&, const Layout&) const;
+
  private:
   /// Where a node's record is, in a page or in the whole graph.
   struct Place {
@@ -98,7 +101,11 @@ class PackedGraph {
     size_t at, count;
   };
   Place placeOf(u32 node) const;
+  Node recordAt(const Place&, u32 node) const;
   Node nodeAt(const Place&, u32 node) const;
+  bool canHoldLabel(u32 label) const {
+    return label < labelCount_ || (label == LabelNone && noLabelCode_ >= labelCount_);
+  }
   /// The node's level or class, which must be there.
   u8* valueOf(u32 node, bool second) const;
 
@@ -113,6 +120,7 @@ class PackedGraph {
 
   Layout layout_;
   u16 labelCount_ = 0;
+  u16 noLabelCode_ = 0;  ///< all bits of a record's label set; stands for `LabelNone` unless it is a label
   u8 highestClass_ = 0;
   u32 nodeCount_ = 0, pageNodes_ = 0;
   u8* nodes_ = nullptr;   ///< in `ownBytes_`, or in a resident stream and then only read

@@ -12,9 +12,11 @@ bool WordCursor::init(Context& ctx, const PackedGraph& graph) {
 
 void WordCursor::next() {
   u32 node = length_ > 0 ? path_[length_ - 1] : 0;
+  // No word leads through a node without a label.
+  const auto isBlind = [&] { return node != 0 && graph_->node(node).label == LabelNone; };
   do {
     const u32 firstChild = graph_->firstChild(node), end = graph_->firstChild(node + 1);
-    if (firstChild < end) {
+    if (firstChild < end && !isBlind()) {
       path_[length_++] = node = end - 1;
       continue;
     }
@@ -25,7 +27,7 @@ void WordCursor::next() {
     }
     if (length_ == 0) return;
     node = --path_[length_ - 1];
-  } while (!graph_->node(node).isFinal);
+  } while (!graph_->node(node).isFinal || isBlind());
 }
 
 }  // namespace tavorine

@@ -301,25 +301,24 @@ constinit const RecognitionModeInterface RecognizerFront::modeInterface = {
 
 constinit const FrontOperations::Statics RecognizerFront::statics = {
     .lattice = [](Context&, CharacterRecognizer* self) { return front(self).lattice_.get(); },
-    .inkProcessor = [](Context&,
-                       CharacterRecognizer* self) { return static_cast<InkProcessor*>(front(self).inkProcessor_.get()); },
+    .inkProcessor =
+        [](Context&, CharacterRecognizer* self) { return static_cast<InkProcessor*>(front(self).inkProcessor_.get()); },
     .candidateModel = [](Context&, CharacterRecognizer* self) { return front(self).candidateModel_.get(); },
     .hypothesisModel = [](Context&, CharacterRecognizer* self) { return front(self).hypothesisModel_.get(); },
 };
 
-constinit const InterfaceEntry RecognizerFront::interfaces[] = {
-    {ResourceBinder::interfaceId, &binder},
-    {RecognitionModeInterface::interfaceId, &modeInterface},
-    {WeightedTask::interfaceId, &task},
-    {InkInputFull, &frontInputF32},
-    {InkInputFullToo, &frontInputF32},
-    {InkInputFullThree, &frontInputF32},
-    {InkInputFullI32, &frontInputI32},
-    {InkInputFullI16, &frontInputI16},
-    {InkInputShort, &frontShortInputF32},
-    {InkInputShortToo, &frontShortInputF32},
-    {InkInputShortI32, &frontShortInputI32},
-    {InkInputShortI16, &frontShortInputI16},
-    {}};
+constinit const InterfaceEntry RecognizerFront::interfaces[] = {{ResourceBinder::interfaceId, &binder},
+                                                                {RecognitionModeInterface::interfaceId, &modeInterface},
+                                                                {WeightedTask::interfaceId, &task},
+                                                                {InkInputFull, &frontInputF32},
+                                                                {InkInputFullToo, &frontInputF32},
+                                                                {InkInputFullThree, &frontInputF32},
+                                                                {InkInputFullI32, &frontInputI32},
+                                                                {InkInputFullI16, &frontInputI16},
+                                                                {InkInputShort, &frontShortInputF32},
+                                                                {InkInputShortToo, &frontShortInputF32},
+                                                                {InkInputShortI32, &frontShortInputI32},
+                                                                {InkInputShortI16, &frontShortInputI16},
+                                                                {}};
 
 }  // namespace tavorine

@@ -1,5 +1,5 @@
-// What a decoder asks of the front. Places and spans are the lattice's to answer, costs of gaps and sizes the hypothesis
-// model's, costs of labels the candidate model's.
+// What a decoder asks of the front. Places and spans are the lattice's to answer, costs of gaps and sizes the
+// hypothesis model's, costs of labels the candidate model's.
 #include <algorithm>
 
 #include "core/maths/numbers.h"

@@ -1,5 +1,5 @@
-// TuningTable: lets a bundle read words of which the ink lacks letters. When the pipeline's tolerance is set, it wraps a
-// front's three models in the views that allow for that. Its rows limit how many positions a letter may take, its
+// TuningTable: lets a bundle read words of which the ink lacks letters. When the pipeline's tolerance is set, it wraps
+// a front's three models in the views that allow for that. Its rows limit how many positions a letter may take, its
 // columns how many letters a step may skip.
 #pragma once
 
