@@ -2,9 +2,10 @@
 # packages that it needs and builds no more than it runs.
 
 JOBS ?= $(shell nproc)
+PREFIX ?= /usr/local
 CTEST := ctest --output-on-failure --no-tests=error -j$(JOBS)
 
-.PHONY: all demo release debug arm test test-checked test-arm bench format tidy clean
+.PHONY: all demo release debug arm install test test-checked test-arm bench format tidy clean
 
 # $(call build,PRESET,PACKAGES,TARGETS): no targets means all of them.
 define build
@@ -29,9 +30,15 @@ demo:
 	$(call build,release,,demo)
 	@build/release/tools/demo $(INK)
 
-# The whole suite, once as shipped and once with address and undefined-behaviour checks.
+install:
+	$(call build,release,,TavorineHWR TavorineHost)
+	cmake --install build/release --prefix $(PREFIX)
+
+# The whole suite, once as shipped and once with address and undefined-behaviour checks; then an installed copy.
 test: release test-checked
 	$(CTEST) --test-dir build/release
+	@tools/setup.sh pkgconf
+	tests/installed_copy.sh
 
 test-checked: debug
 	$(CTEST) --test-dir build/debug

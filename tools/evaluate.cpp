@@ -13,6 +13,7 @@
 #include <stdexcept>
 
 #include "arguments.h"
+#include "host/error_text.h"
 #include "host/runtime/text.h"
 #include "labelled_ink.h"
 #include "tavorine/api.h"
@@ -85,7 +86,7 @@ class Reader {
 
  private:
   void require(bool succeeded, const char* what) {
-    if (!succeeded) throw std::runtime_error(std::string(what) + ", error " + std::to_string(engine_.lastError()));
+    if (!succeeded) throw std::runtime_error(std::string(what) + ": " + host::errorText(engine_.lastError()));
   }
 
   host::Engine engine_;

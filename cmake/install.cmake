@@ -1,0 +1,29 @@
+# What users get: the library, the host that loads it, the headers of both, and the models with their notices.
+include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
+set(headers ${CMAKE_INSTALL_INCLUDEDIR}/Tavorine)
+set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tavorine)
+
+# The host in one piece, and without our warnings or the way into src/.
+add_library(TavorineHost STATIC $<TARGET_OBJECTS:host> $<TARGET_OBJECTS:unicode>)
+add_library(Tavorine::host ALIAS TavorineHost)
+set_target_properties(TavorineHost PROPERTIES EXPORT_NAME host LINKER_LANGUAGE CXX)
+target_compile_features(TavorineHost INTERFACE cxx_std_20)
+target_link_libraries(TavorineHost INTERFACE ${CMAKE_DL_LIBS})
+target_include_directories(TavorineHost INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}>
+                           $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:${headers}>)
+
+install(TARGETS TavorineHWR)
+install(TARGETS TavorineHost EXPORT Tavorine)
+install(DIRECTORY include/tavorine DESTINATION ${headers})
+install(FILES host/engine.h host/error_text.h host/words.h DESTINATION ${headers}/host)
+install(DIRECTORY models/ DESTINATION ${CMAKE_INSTALL_DATADIR}/Tavorine)
+
+install(EXPORT Tavorine NAMESPACE Tavorine:: FILE TavorineConfig.cmake DESTINATION ${package})
+write_basic_package_version_file(TavorineConfigVersion.cmake COMPATIBILITY SameMinorVersion)
+install(FILES ${PROJECT_BINARY_DIR}/TavorineConfigVersion.cmake DESTINATION ${package})
+
+# The paths of the pkg-config file start from where it lies, so that an installed copy can be moved.
+file(RELATIVE_PATH up_to_prefix ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})
+configure_file(cmake/tavorine.pc.in tavorine.pc @ONLY)
+install(FILES ${PROJECT_BINARY_DIR}/tavorine.pc DESTINATION ${CMAKE_INSTALL_LIBDIR}/pkgconfig)
