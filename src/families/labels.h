@@ -36,7 +36,7 @@ constexpr bool isClassLabel(Label label) {
   return label >= LabelLatinDigitClass && label <= LabelAnyClass;
 }
 
-/// What a resource's symbol of one code point becomes in every alphabet; `LabelNone` for ordinary symbols.
+/// The reserved label of a resource's symbol of one code point; `LabelNone` for ordinary ones. The graphs add a few.
 constexpr Label reservedLabelOf(i32 symbol) {
   if (symbol >= 0xF0010 && symbol <= 0xF0018) return Label(LabelPrivate0 - (symbol - 0xF0010));
   if (symbol >= 0xF0020 && symbol <= 0xF0026) return Label(LabelUpperClass - (symbol - 0xF0020));

@@ -39,10 +39,12 @@ static_assert(sizeof(void*) != 4 || sizeof(PathStep) == 60);
 
 /// What one label costs on one hypothesis.
 struct LabelCostQuery {
+  static constexpr u16 ByLabel = 65535;  ///< as a rank: look the label up
+
   CharacterRecognizer* recognizer;
   i32 position;
   u16 hypothesis;
-  u16 rank;       ///< in the candidate list; 65535: look the label up
+  u16 rank;       ///< in the candidate list, or `ByLabel`
   Label label;    ///< N: the gap label
   i8 classIndex;  ///< its shape; -1: no shape cost
   u8 rankLimit;   ///< 1: ranks from 20 on are impossible

@@ -183,16 +183,15 @@ bool InkCandidateModel::addStepCostCapped(Context& ctx, PathStep& step) {
 }
 
 Cost InkCandidateModel::labelCost(Context& ctx, const LabelCostQuery& query) {
-  constexpr u16 ByLabel = 65535;
   const CandidateStates& states = scorer_.states();
   const u32 node = nodeOf(ctx, query.position, query.hypothesis);
   const CandidateState* state = states.find(node);
   if (!state) return CostImpossible;
   Cost score = state->endScore;
-  if (query.rank != ByLabel || query.label != scorer_.labels().gapEntry()) {
+  if (query.rank != LabelCostQuery::ByLabel || query.label != scorer_.labels().gapEntry()) {
     const std::span<const Candidate> candidates = states.candidatesOf(state);
     const size_t rank =
-        query.rank != ByLabel
+        query.rank != LabelCostQuery::ByLabel
             ? query.rank
             : size_t(std::ranges::find(candidates, query.label, &Candidate::label) - candidates.begin());
     score =

@@ -267,7 +267,7 @@ void LexicalResultWriter::describe(LabelEntry& entry, const BackPointer& record)
   entry.cost = recognizer_.getPositionCost(ctx_, {.recognizer = &recognizer_,
                                                   .position = record.inkPosition,
                                                   .hypothesis = record.inkHypothesis,
-                                                  .rank = NoIndex,
+                                                  .rank = LabelCostQuery::ByLabel,
                                                   .label = label,
                                                   .classIndex = labels_.classOf(slot).shape,
                                                   .rankLimit = 0});

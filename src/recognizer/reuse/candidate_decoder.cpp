@@ -11,7 +11,6 @@ namespace tavorine {
 
 namespace {
 
-constexpr u16 ByLabel = 65535;
 constexpr i8 NoShape = -1;
 
 /// The hypotheses that these views make up are priced from the nodes around them, which the candidate model must have
@@ -181,7 +180,7 @@ bool CandidateDecoder::extractCandidates(Context& ctx) {
       slice.count = workspace.candidatePool.count() - slice.first;
     }
     workspace.candidates[each.node].extraCost =
-        getPositionCost(ctx, {this, each.position, each.index, ByLabel, labelAlphabetEnd_, 0, 0});
+        getPositionCost(ctx, {this, each.position, each.index, LabelCostQuery::ByLabel, labelAlphabetEnd_, 0, 0});
   }
   for (u32 node = 0; node < slices.count(); node++) {
     workspace.candidates[node].items = workspace.candidatePool.all().subspan(slices[node].first, slices[node].count);

@@ -194,10 +194,9 @@ Label CandidateDecoder::cachedCandidateLabel(Context& ctx, i32 position, i32 hyp
 
 /// Excluded labels count too.
 Cost CandidateDecoder::cachedCandidateCost(Context& ctx, const LabelCostQuery* query) {
-  constexpr u16 ByLabel = 65535;
   const NodeCandidates* known = currentWorkspace_->lookupCandidates(query->position, query->hypothesis);
   if (!known) return front->getPositionCost(ctx, *query);
-  if (query->rank != ByLabel)
+  if (query->rank != LabelCostQuery::ByLabel)
     return query->rank < known->items.size() ? known->items[query->rank].cost : CostImpossible;
   if (query->label == labelAlphabetEnd_) return known->extraCost;
   const CandidateItem* item = itemOf(*known, query->label);
