@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <ctime>
+
 #include "support/scripted_ink_view.h"
 #include "support/test_engine.h"
 
@@ -113,6 +115,22 @@ TEST(StrokeCuts, FromRightToLeft) {
            {{50, 0}, {50, 100}, {60, 90}, {70, 100}, {80, 90}, {90, 50}, {0, 50}},
            {}},
       });
+}
+
+TEST(StrokeCuts, AVeryLongStrokeIsCutSoonAndAtItsCrossing) {
+  // In steps of 1: to the right, up, back, down through its own beginning, and far away. The first run ends at 30.5.
+  ScriptedStroke stroke = {{0, 0}};
+  const auto walk = [&](u32 count, f32 dx, f32 dy) {
+    while (count--) stroke.push_back({stroke.back().x + dx, stroke.back().y + dy});
+  };
+  walk(50, 1, 0), walk(1, 0.5f, -0.5f), walk(20, 0, -1), walk(20, -1, 0), walk(80, 0, 1), walk(200000, 1, 0);
+  Cutting cutting;
+  cutting.addGroup({stroke});
+  const std::clock_t start = std::clock();
+  ASSERT_TRUE(cutting.cut(0));
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10) << "each step was compared with each";
+  ASSERT_GE(cutting.cutter.cuts().size(), 2u);
+  EXPECT_EQ(cutting.ink->ink.points[cutting.cutter.cuts()[1].position], (Point<f32>{15.25f, 0}));
 }
 
 TEST(StrokeCuts, StrokesBehindTheWritingStayWhole) {

@@ -1,5 +1,6 @@
 // The analyzer's rules, each against a case that is worked out here. The size of the writing is 100 throughout.
 #include "engines/matching/stroke_resampler.h"
+#include "families/candidate_model.h"
 #include "ink/analysis/detectors/crossing_detector.h"
 #include "ink/analysis/detectors/crossings.h"
 #include "ink/analysis/detectors/double_strike_detector.h"
@@ -49,6 +50,24 @@ struct Measured {
   f64 meanY = 0, axis = 0, thinness = 0;
 };
 
+/// A model to which all ink is equally like a character. It fails while that is negative.
+template <u32 Id>
+struct FixedLikeness final : CandidateModel {
+  static constexpr u32 typeId = Id;
+  bool init(Context&) { return true; }
+  bool measure(Context&, const WideSequenceList*, u32, u32, f32*, f32* confidence) {
+    *confidence = likeness;
+    return likeness >= 0;
+  }
+  static const Methods table;
+  f32 likeness = 0;
+};
+template <u32 Id>
+constinit const CandidateModel::Methods FixedLikeness<Id>::table = {.object = objectMethods<FixedLikeness>(),
+                                                                    .scoreInkRange = slot<&FixedLikeness::measure>};
+using PlainModel = FixedLikeness<TypeId::InkCandidateModel>;
+using ModelOfStruckInk = FixedLikeness<TypeId::TerminalLabelCandidateModel>;
+
 class AnalysisTest : public InkTest {
  protected:
   AnalysisTest() {
@@ -63,13 +82,15 @@ class AnalysisTest : public InkTest {
                                             describe<StrokeClassifier>(KindConcrete, 3),
                                             describe<AnalysisEngine>(KindConcrete, Filter),
                                             describe<StrokeResampler>(KindConcrete, Filter),
+                                            describe<PlainModel>(KindConcrete, 3),
+                                            describe<ModelOfStruckInk>(KindConcrete, 3),
                                             describe<ResultList>(KindConcrete, 4),
                                             describe<StrokeInfo>(KindConcrete, 4)};
     EXPECT_TRUE(engine.registerTypes(types));
   }
 
-  /// Of the last stroke, with all selected.
-  f64 costOf(u32 type, const Page& page, f32 outsideValue = -1, bool horizontal = true) {
+  /// Of the last stroke, with all selected from `firstSelected` on.
+  f64 costOf(u32 type, const Page& page, f32 outsideValue = -1, bool horizontal = true, u32 firstSelected = 0) {
     const WideSequenceList& ink = start().ink;
     write(page);
     const auto detector = newObject<StrokeDetector>(ctx, type);
@@ -78,23 +99,49 @@ class AnalysisTest : public InkTest {
       EXPECT_TRUE(detector->appendStroke(ctx, &ink, i));
       detector->setStrokeValue(ctx, i, outsideValue);
     }
-    detector->selectStrokes(ctx, 0, ink.count() - 1, horizontal);
+    detector->selectStrokes(ctx, firstSelected, ink.count() - 1, horizontal);
     return detector->scoreStroke(ctx, ink.count() - 1, &kind, 100);
   }
   static Page upright(const Page& page) {
     return moved(page, [](Point<f32> p) { return Point<f32>{p.y, p.x}; });
   }
 
-  /// Both calls of a run, on the ink as it is. Gives the kinds of the records.
-  std::vector<i32> analyze(ProcessedInk& ink) {
+  /// Both calls of a run, on the ink as it is. Gives the kinds of the records, none when it fails.
+  std::vector<i32> analyze(ProcessedInk& ink, CandidateModel* model = nullptr) {
     ink.sizeEstimate = 100;
     const auto analysis = create<AnalysisEngine>(ctx, settings);
-    EXPECT_TRUE(analysis->apply(ctx, ink) && analysis->apply(ctx, ink));
+    if (model) {
+      analysis->link().connect(*processor);
+      EXPECT_TRUE(processor->view().attachModel(ctx, model, nullptr));
+    }
+    if (!analysis->apply(ctx, ink) || !analysis->apply(ctx, ink)) return {};
     expectConsistent(ink);
     std::vector<i32> kinds;
     const auto list = analysis->createResultList(ctx);
     for (const AnalysisResult& record : list->records()) kinds.push_back(record.kind);
     return kinds;
+  }
+
+  /// The number of text lines that the analyzer's assembler finds. `asWithout`: at the cost of the plain one.
+  u32 countTextLines(const Page& page, GuideLines guides = {}, bool asWithout = false) {
+    ProcessedInk& ink = start();
+    write(page);
+    ink.sizeEstimate = ink.sizeEstimateHigh = 100;
+    const auto analysis = create<AnalysisEngine>(ctx, settings);
+    ParamGraph682* wrapped = processor->secondSegmenter(ctx);
+    const auto own =
+        newObjectFromBlock<ParamGraph682>(ctx, StrokeInfo::typeId, StrokeInfo::Parameters{wrapped, analysis.get()});
+    const auto assemble = [&](ParamGraph682& assembler) {
+      assembler.reset(ctx);
+      for (u32 i = 0; i < page.size(); i++) EXPECT_TRUE(assembler.addStroke(ctx, &ink.ink, i));
+      EXPECT_TRUE(assembler.assembleLines(ctx, ink, guides.count, guides.origin, guides.spacing));
+      return assembler.firstTextLine(ctx) ? assembler.firstTextLine(ctx)->cost : -1;
+    };
+    const f64 cost = assemble(*own);
+    if (asWithout) {
+      EXPECT_NEAR(cost, assemble(*wrapped), 1e-6);
+    }
+    return own->textLineCount(ctx);
   }
 
   AnalysisSettings settings;
@@ -125,6 +172,11 @@ TEST_F(AnalysisTest, StrikeCost) {
   // Neither an earlier line nor a stroke with less than 30 % in the band is writing under it.
   EXPECT_NEAR(costOf(TypeId::StrikeDetector, Page{bar(-30, 20, 260, 0), bar(240, 0, 80, 80)} + page), free, 1e-5);
   EXPECT_GT(costOf(TypeId::StrikeDetector, Page{bar(230, 0, 80, 80)} + page), free + 0.1);
+  // Only selected strokes count.
+  EXPECT_NEAR(costOf(TypeId::StrikeDetector, Page{bar(0, 0, 100, 200)} + page, -1, true, 1), free, 1e-5);
+  // In a column the aspect, here 20, stands for the length.
+  EXPECT_NEAR(costOf(TypeId::StrikeDetector, upright(page), -1, false),
+              free + (line.thinness / sq(120) - thickness) / 0.003025 + 2.25 * (sq(100 / 20) - 0.25), 1e-4);
 
   settings.values[StrikeParameter] = 2, settings.values[MarksParameter] = 3, settings.values[MarkedGroupParameter] = 4;
   EXPECT_NEAR(costOf(TypeId::StrikeDetector, page), free / 24, 1e-5);
@@ -170,11 +222,20 @@ TEST_F(AnalysisTest, ScribbleCost) {
   const Pen scribble = {{0, 10}, {200, 20}, {0, 30}, {200, 40}, {200, 70}};
   const f64 path = 3 * std::hypot(200, 10) + 30, zigzag = 30 / path;
   const f64 off = (4080.0 / 101 - Measured({scribble}).meanY) / 100;
-  EXPECT_NEAR(costOf(TypeId::ScribbleDetector, writing + Page{scribble}),
-              1.96e4 / sq(path) + 11.56 / 36 + 0.0064 / 4 + 0.04 / 3.0625 + sq(off) / 0.2025 + zigzag, 1e-6);
+  const f64 free = 1.96e4 / sq(path) + 11.56 / 36 + 0.0064 / 4 + 0.04 / 3.0625 + sq(off) / 0.2025 + zigzag;
+  EXPECT_NEAR(costOf(TypeId::ScribbleDetector, writing + Page{scribble}), free, 1e-6);
+  // Upright, its way back lies seven bins from its way there, not eight.
+  EXPECT_NEAR(costOf(TypeId::ScribbleDetector, upright(writing + Page{scribble}), -1, false),
+              free + std::hypot(200, 10) / path, 1e-6);
   EXPECT_NEAR(costOf(TypeId::ScribbleDetector, writing + Page{scribble}, 0.5f),
               8.41e4 / sq(path) + 3.24 / 36 + 0.04 / 7.84 + sq(off) * 0.0625 + zigzag / 0.8 + 0.25 / 3.61, 1e-6);
   EXPECT_EQ(kind, ScribbleKind);
+}
+
+TEST_F(AnalysisTest, OfEqualCostsTheFirstDetectorNamesTheKind) {
+  settings.values[MarksParameter] = 0;
+  EXPECT_EQ(create<AnalysisEngine>(ctx, settings)->detectors().scoreStroke(ctx, 0, &kind, 100), 1000);
+  EXPECT_EQ(kind, StrikeKind);
 }
 
 TEST_F(AnalysisTest, SpecksArePricedAndTakenAway) {
@@ -204,11 +265,120 @@ TEST_F(AnalysisTest, PlanPaysForCoverNeighboursAndCorrections) {
   };
   expectPlan({word, mark}, -0.5 - 0.025, 0);
   expectPlan({record(-50, 150, 50, 1), mark}, -0.5 + (0.5 - 125.0 / 200) * 0.05, 0);
+  expectPlan({record(-50, 100, 50, 1), mark}, -0.5 + (0.5 - 113.0 / 150) * 0.05, 0);
   expectPlan({word, mark, record(200, 300, 50, 0)}, -0.525 + 0.81 * 0.007, 2);
   expectPlan({record(-200, -100, 50, 0), word, mark}, -0.525 + 0.81 * 0.007, 1);
   const StrokeRecord above = record(20, 100, 0, 3);
   expectPlan({word, above, mark}, -0.525 + sq(0.1 * 0.33) * (1 + 0.5) + sq(0.2 * 0.052) * 3 / 2, 0, 2);
   expectPlan({word, record(0, 100, 50, 2, NAN)}, 0, 0);
+
+  // A word is not cut. Its marks reach across a stroke that costs up to 2, and none is left for a correction.
+  for (const auto& [between, cost] : {std::pair(2.0, -3 + 1 - 0.025), {2.01, -1 - 4 * 0.025}}) {
+    std::vector<StrokeRecord> row;
+    for (const f64 score : {1000.0, 0.0, 0.0, between, 0.0}) {
+      row.push_back(record(0, 100, 50, i64(row.size()), score));
+      row.back().groupClass = InkGroupClass::Word;
+    }
+    expectPlan(row, cost, 0);
+  }
+}
+
+TEST_F(AnalysisTest, BlocksBeginWithLinesAndAfterBreaks) {
+  using enum InkGroupClass;
+  ProcessedInk& ink = start();
+  for (const InkGroupClass each : {Word, Word, Line, Word, Word}) group(each), write({bar(0, 0)});
+  ink.segments.last().horizontal = 0;
+  ASSERT_TRUE(ink.segments.insert(ctx, ink.segments.count() - 1, insertedSegment(SegmentKind::SoftBreak)));
+  EXPECT_EQ(analyze(ink), (std::vector<i32>{HorizontalBlockKind, PlainGroupKind, HorizontalBlockKind, PlainGroupKind,
+                                            VerticalBlockKind, PlainGroupKind}));
+}
+
+TEST_F(AnalysisTest, ANeighbourIsStruckTooWhenThatCostsLessThanItsGap) {
+  // Inside the group it costs 0.025; the gap of 120 costs 0.00686 times the parameter. Far above, its place is before.
+  for (const auto& [neighbour, reach, left] :
+       {std::tuple(bar(320, 0), 3.6f, 1u), {bar(320, 0), 3.7f, 0u}, {bar(600, -5000), 1.f, 0u}}) {
+    settings.values[MarkedStrokesParameter] = reach;
+    ProcessedInk& ink = start();
+    group(InkGroupClass::Line), write(Page{neighbour} + writing + Page{bentLine});
+    EXPECT_FALSE(analyze(ink).empty());
+    EXPECT_EQ(ink.strokeCount(), left);
+  }
+}
+
+TEST_F(AnalysisTest, ACorrectionTakesThePlaceOfTheStruckWord) {
+  for (const u32 tolerance : {1u, 0u}) {
+    settings.values[CorrectionParameter] = f32(tolerance);
+    ProcessedInk& ink = start();
+    group(InkGroupClass::Word), write(writing + Page{bentLine, bar(20, -150, 60, 80)});
+    EXPECT_EQ(analyze(ink).back(), tolerance ? CorrectionKind : PlainGroupKind);
+    EXPECT_EQ(inputOrderOf(ink), (tolerance ? Order{3} : Order{0, 1, 2, 3}));
+    EXPECT_EQ(ink.segments[0].groupMark, tolerance);
+  }
+}
+
+TEST_F(AnalysisTest, AGroupAtTheEndOfASegmentIsSetApart) {
+  ProcessedInk& ink = start();
+  write(writtenRow(4));
+  AnalysisResults records;
+  Array<i32> strokes;
+  ASSERT_TRUE(strokes.assign(ctx, std::array{2, 3}) &&
+              appendStrokeResult(ctx, records, ink, PlainGroupKind, strokes, 0.5) && splitAtGroups(ctx, ink, records));
+  ASSERT_EQ(layoutOf(ink), "0-1 2-3");
+  EXPECT_EQ(ink.segments[0].groupMark, 0);
+  EXPECT_EQ(ink.segments[1].groupMark, 1);
+}
+
+TEST_F(AnalysisTest, TheModelSaysWhetherALineBelongsToItsCharacter) {
+  settings.values[RetracedParameter] = 0;
+  const Page page = writing + Page{bentLine};
+  const auto analyzeWith = [&](auto model, f32 likeness) {
+    ProcessedInk& ink = start();
+    group(InkGroupClass::Character), write(page);
+    model->likeness = likeness;
+    return analyze(ink, model.get());
+  };
+  const std::vector<i32> struck = {HorizontalBlockKind, MarkedGroupKind, MarksKind, MarkedStrokesKind, StrikeKind};
+  EXPECT_EQ(analyzeWith(create<PlainModel>(ctx), 1), (std::vector<i32>{HorizontalBlockKind, PlainGroupKind}));
+  EXPECT_EQ(analyzeWith(create<PlainModel>(ctx), -1), std::vector<i32>());
+  EXPECT_EQ(analyzeWith(create<PlainModel>(ctx), 0.5f), struck);
+  EXPECT_EQ(layoutOf(processor->record()), "");
+  write({bar(0, 0)});
+  EXPECT_EQ(inputOrderOf(processor->record()), Order{3}) << "not the place of a dropped stroke";
+
+  const f64 cost = costOf(TypeId::StrikeDetector, page, 0.5f);
+  EXPECT_EQ(analyzeWith(create<ModelOfStruckInk>(ctx), 0.5f), struck);
+  ASSERT_EQ(layoutOf(processor->record()), "0-2");
+  const InkSegment& segment = processor->record().segments[0];
+  EXPECT_EQ(segment.kindAndFlags & 0xE0, InkSegment::StruckOut | InkSegment::ByAnalyzer);
+  EXPECT_EQ(segment.confidence, std::lround(8192 * std::pow(0.5, cost)));
+}
+
+TEST_F(AnalysisTest, WritingByAMarkStaysInItsLineAtNoCost) {
+  // The middle of the mark lies at 55. Writing is by it while its own lies less than 170 above.
+  const auto linesWith = [&](f32 x, f32 middle) {
+    const Page word = writing + Page{bentLine}, later = moved(writing + writing, [&](Point<f32> p) {
+                                                  return Point<f32>{p.x + x, p.y - 40.4f + middle};
+                                                });
+    return countTextLines(word + later);
+  };
+  EXPECT_EQ(linesWith(0, -114), 1u);
+  EXPECT_EQ(linesWith(0, -116), 2u);
+  EXPECT_EQ(linesWith(181, -114), 2u);
+  settings.values[CorrectionParameter] = 0;
+  EXPECT_EQ(linesWith(0, -114), 2u);
+}
+
+TEST_F(AnalysisTest, LinesKeepToGuidesAndTo160Strokes) {
+  const Page rows = writtenRow(3) + writtenRow(3, 0, 300) + writtenRow(3, 500, 0) + writtenRow(3, 0, 440);
+  EXPECT_EQ(countTextLines(rows, {}, true), 3u);
+  EXPECT_EQ(countTextLines(rows, {2, 0, 370}, true), 2u);
+
+  // The first line is written in two halves.
+  settings.values[CorrectionParameter] = 0;
+  const auto halves = [](u32 second) { return writtenRow(80) + writtenRow(3, 0, 900) + writtenRow(second, 12800); };
+  EXPECT_EQ(countTextLines(halves(80)), 2u);
+  EXPECT_EQ(countTextLines(halves(81)), 3u);
+  EXPECT_EQ(countTextLines(halves(81), {1, 0, 150}), 0u);
 }
 
 TEST_F(AnalysisTest, TagsFarApartGiveTheOrderOfWriting) {
@@ -245,7 +415,9 @@ TEST_F(AnalysisTest, StruckCharacterIsFoundThroughItsStrokesAndStays) {
 }
 
 TEST_F(AnalysisTest, CutsAStrokeWhoseOverhangCostsMoreThanTheFee) {
-  for (const auto& [reach, cuts] : {std::pair(139.f, 0u), {141.f, 1u}}) {  // the fee is 0.4²
+  // The fee is 0.4² for a parameter of 1, and 0.2426² for 2.
+  for (const auto& [parameter, reach, cuts] :
+       {std::tuple(1.f, 139.f, 0u), {1.f, 141.f, 1u}, {2.f, 124.f, 0u}, {2.f, 125.f, 1u}}) {
     ProcessedInk& ink = start();
     for (const auto& [x, width] : {std::pair(0.f, 100.f), {100.f, 100.f}, {200.f, 0.f}}) {
       group(InkGroupClass::Character);
@@ -253,7 +425,7 @@ TEST_F(AnalysisTest, CutsAStrokeWhoseOverhangCostsMoreThanTheFee) {
       write({x == 0 ? Pen{{10, 0}, {20, 50}, {reach - 1, 0}, {reach, 50}} : bar(150, 0)});
     }
     AnalysisResults records;
-    ASSERT_TRUE(findGuideCuts(ctx, ink, 1, records));
+    ASSERT_TRUE(findGuideCuts(ctx, ink, parameter, records));
     ASSERT_EQ(records.count(), cuts);
     for (const AnalysisResult& cut : records) {
       EXPECT_EQ(cut.items[0].start.point, 1);
@@ -272,10 +444,29 @@ TEST_F(AnalysisTest, FlagsACharacterThatWasGoneOverAgain) {
   EXPECT_GT(ink.segments[1].confidence, OneQ13 / 2);
 }
 
+TEST_F(AnalysisTest, RetracingIsPricedByScriptAndModel) {
+  const auto model = create<PlainModel>(ctx);
+  model->likeness = 0.8f;
+  settings.values[RetracedParameter] = 2;
+  for (const auto& [ideographic, radius, sameStroke] : {std::tuple(u8(0), 0.15f, 0.4f), {u8(1), 0.08f, 0.25f}}) {
+    InkProcessorParams params = plainParams();
+    params.ideographicFlag = ideographic;
+    ProcessedInk& ink = start(params);
+    group(InkGroupClass::Character), write({Pen{{0, 0}, {0, 100}, {3, 0}}, bar(-4, 60, 0, 40)});
+    const auto resampler =
+        create<StrokeResampler>(ctx, StrokeResampler::Parameters{100, radius, 0.3f, sameStroke, 0.5f, 0.88f, 2, 0, 1});
+    ASSERT_TRUE(resampler->resampleAllStrokes(ctx, &ink.ink));
+    const f64 cost = -std::log2(resampler->retraceAverage(ctx)) / (2 * 3.32) + sq(0.8 / 1.72);
+    EXPECT_EQ(analyze(ink, model.get()).back(), RetracedKind);
+    EXPECT_EQ(ink.segments[0].confidence, std::lround(8192 * std::pow(0.5, cost)));
+  }
+}
+
 TEST_F(AnalysisTest, EngineStoresItsParameters) {
   settings.values[LoneMarkParameter] = 4;
   host::Object stored = engine.create(TypeId::AnalysisEngine, &settings, sizeof settings);
   EXPECT_EQ(engine.load(engine.save(stored).value()).as<AnalysisEngine>()->getAnalysisParameter(ctx, 31), 1);
+  EXPECT_EQ(create<AnalysisEngine>(ctx, *stored.as<AnalysisEngine>())->getAnalysisParameter(ctx, 31), 1);
   sweepStoredForm(engine, stored);
 }
 

@@ -3,6 +3,7 @@
 #include <random>
 
 #include "ink/ink_fixture.h"
+#include "ink/processor/run_steps.h"
 
 namespace tavorine {
 namespace {
@@ -526,6 +527,17 @@ TEST_F(InkProcessorTest, OddInkGivesFinitePointsOrAnError) {
       EXPECT_FALSE(processor->runInkProcessor(ctx)) << "nor does a second run hang";
     }
   }
+}
+
+TEST_F(InkProcessorTest, InkThatHasGrownGetsNoMoreRoomForThat) {
+  ProcessedInk& ink = start(plainParams());
+  processor->setGuideByGap(ctx, 0, 0, 100, 100);
+  write({bar(0, 0, 64, 0)});
+  run();
+  ASSERT_TRUE(resampleInk(ctx, ink, 1.0f / 256));
+  EXPECT_EQ(ink.ink.points.count(), 64u * 256 + 1);
+  EXPECT_FALSE(resampleInk(ctx, ink, 1.0f / 8192)) << "32 times the last ink, but half a million points from two";
+  EXPECT_EQ(engine.lastError(), ErrorCapacityExhausted);
 }
 
 TEST_F(InkProcessorTest, TenThousandStrokesTakeMemoryInProportion) {

@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "core/maths/numbers.h"
 #include "hypothesis_models/shared/segment_intersection.h"
 
 namespace tavorine {
@@ -38,6 +39,11 @@ bool isSimpleLeftwardLoop(std::span<const Point<f32>> loop) {
   return std::max({x.toRising, x.toFalling, y.toRising, y.toFalling}) <= MostLeftwardReversalsOfAKind;
 }
 
+/// The distance in x or in y, whichever is larger.
+f64 widerOffset(Point<f32> a, Point<f32> b) {
+  return std::max(std::abs(f64(a.x) - f64(b.x)), std::abs(f64(a.y) - f64(b.y)));
+}
+
 }  // namespace
 
 // ---- shapes ----
@@ -60,10 +66,20 @@ f32 StrokeScan::distance(Point<f32> a, Point<f32> b) const {
   return f32(ctx.maths->hostSqrt(f64(dx * dx + dy * dy)));
 }
 
-/// The first later step that meets this one, its neighbour aside.
+f64 StrokeScan::longestStepOf(std::span<const Point<f32>> points) {
+  f64 longest = 0;
+  for (size_t i = 1; i < points.size(); i++) longest = std::max(longest, widerOffset(points[i - 1], points[i]));
+  return longest;
+}
+
+/// The first later step that meets this one, its neighbour aside. From n longest steps away the pen needs nearly n to
+/// come back, and those are passed over: else a very long stroke would take the square of its points.
 bool StrokeScan::findCrossing(u32 step, Place& later) const {
-  for (later.step = step + 2; later.step < last_; later.step++) {
+  constexpr u32 SpareSteps = 2;  // this step's own length, and rounding
+  for (later.step = step + 2; later.step < last_;) {
     if (segmentsIntersect(p_[step], p_[step + 1], p_[later.step], p_[later.step + 1], later.point)) return true;
+    const f64 away = widerOffset(p_[step], p_[later.step]) / longestStep_;
+    later.step += away > SpareSteps + 1 ? truncateTo<u32>(std::min<f64>(away, last_)) - SpareSteps : 1;
   }
   return false;
 }

@@ -17,6 +17,7 @@ class StrokeScan {
         stroke_(stroke),
         p_(points),
         last_(u32(points.size()) - 1),
+        longestStep_(longestStepOf(points)),
         cuts_(cuts),
         inserted_(inserted) {}
 
@@ -36,6 +37,7 @@ class StrokeScan {
     Course entry = Course::Level;
   };
 
+  static f64 longestStepOf(std::span<const Point<f32>>);
   Place at(u32 point) const { return {point, p_[point]}; }
   Course courseOf(u32 step) const;
   bool isFlat(f32 advance, u32 step) const;
@@ -68,6 +70,7 @@ class StrokeScan {
   const u32 stroke_;
   const std::span<const Point<f32>> p_;
   const u32 last_;
+  const f64 longestStep_;
   Array<StrokeCut>& cuts_;
   Array<InsertedPoint>& inserted_;
 };

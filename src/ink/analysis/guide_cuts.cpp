@@ -15,9 +15,9 @@ bool isCell(const InkSegment& segment) {
   return (isCharacter || segment.kind() == SegmentKind::GroupSeparator) && segment.gapGuideIndex >= 0;
 }
 
-class StrokeCutter {
+class GuideCutter {
  public:
-  StrokeCutter(Context& ctx, const ProcessedInk& ink, f64 fee) : ctx_(ctx), ink_(ink), fee_(fee) {}
+  GuideCutter(Context& ctx, const ProcessedInk& ink, f64 fee) : ctx_(ctx), ink_(ink), fee_(fee) {}
 
   bool cut(u32 stroke, Cells cells, AnalysisResults& results) {
     const StrokePoints points = ink_.ink.sequence(stroke);
@@ -77,7 +77,7 @@ class StrokeCutter {
 }  // namespace
 
 bool findGuideCuts(Context& ctx, const ProcessedInk& ink, f32 parameter, AnalysisResults& results) {
-  StrokeCutter cutter(ctx, ink, ctx.maths->hostExp(-f64(parameter)) * UsualFee * ctx.maths->hostExp(1));
+  GuideCutter cutter(ctx, ink, ctx.maths->hostExp(-f64(parameter)) * UsualFee * ctx.maths->hostExp(1));
   for (const InkSegment *next = ink.segments.begin(), *end = ink.segments.end(); next != end;) {
     const InkSegment* first = std::find_if(next, end, isCell);
     next = std::find_if_not(first, end, isCell);

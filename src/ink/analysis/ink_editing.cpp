@@ -1,6 +1,7 @@
 #include "ink/analysis/ink_editing.h"
 
 #include "core/maths/numbers.h"
+#include "core/remove_if.h"
 
 namespace tavorine {
 
@@ -165,10 +166,9 @@ bool splitAtGroups(Context& ctx, ProcessedInk& ink, const AnalysisResults& recor
 }
 
 void removeEmptySegments(ProcessedInk& ink) {
-  const auto removed = std::ranges::remove_if(ink.segments, [](const InkSegment& segment) {
+  removeIf(ink.segments, [](const InkSegment& segment) {
     return segment.kind() == SegmentKind::StrokeGroup && strokeCountOf(segment) == 0;
   });
-  ink.segments.truncate(u32(removed.begin() - ink.segments.begin()));
 }
 
 }  // namespace tavorine

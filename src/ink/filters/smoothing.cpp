@@ -72,7 +72,7 @@ bool InkFilter613::smoothStrokeRange(Context& ctx, const WideSequenceList* ink, 
                                      f32 cornerRatio, f32 lineHeight, WideSequenceList* newInk, Array<u32>* pointMap) {
   if (last >= ink->count()) return ctx.fail(ErrorIndexOutOfRange, last);
   const f32 tolerance = toleranceOf(*ink, axisStepRatio, cornerRatio);
-  InkWriter writer(ctx, *ink, *newInk, *pointMap);
+  InkWriter writer(ctx, *ink, ink->points.count(), *newInk, *pointMap);
   for (u32 stroke = first; stroke <= last; stroke++) {
     if (!smoothStroke(ctx, writer, stroke, tolerance, lineHeight)) return false;
   }

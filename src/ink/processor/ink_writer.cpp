@@ -10,12 +10,13 @@ constexpr u64 LeastRoom = 256;
 
 }  // namespace
 
-InkWriter::InkWriter(Context& ctx, const WideSequenceList& from, WideSequenceList& ink, Array<u32>& pointMap)
+InkWriter::InkWriter(Context& ctx, const WideSequenceList& from, u32 givenPoints, WideSequenceList& ink,
+                     Array<u32>& pointMap)
     : source(from),
       ctx_(ctx),
       ink_(ink),
       pointMap_(pointMap),
-      allowance_(AllowanceForAnyInk + AllowanceForEachPoint * from.points.count()) {}
+      allowance_(AllowanceForAnyInk + AllowanceForEachPoint * givenPoints) {}
 
 bool InkWriter::beginStroke() {
   return reserveMoreInk(ctx_, ink_, 0, 1) && openWideSequence(ctx_, ink_);

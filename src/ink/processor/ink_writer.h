@@ -7,11 +7,11 @@ namespace tavorine {
 
 class InkWriter {
  public:
-  /// Appends to `ink` and `pointMap`.
-  InkWriter(Context&, const WideSequenceList& source, WideSequenceList& ink, Array<u32>& pointMap);
+  /// Appends to `ink` and `pointMap`. `givenPoints` is how many the user wrote: the source may have grown already.
+  InkWriter(Context&, const WideSequenceList& source, u32 givenPoints, WideSequenceList& ink, Array<u32>& pointMap);
 
   bool beginStroke();
-  /// Fails with `ErrorCapacityExhausted` when the new ink grows out of all proportion to the old.
+  /// Fails with `ErrorCapacityExhausted` when the new ink grows out of all proportion to what was given.
   bool add(Point<f32> point, u32 sourcePoint) {
     if (room_ == 0 && !makeRoom()) return false;
     room_--;
@@ -45,7 +45,7 @@ bool rewriteLinedStrokes(Context& ctx, ProcessedInk& record, Rewrite rewrite) {
   if (!findLinesOfStrokes(ctx, record, lines)) return false;
   WideSequenceList ink;
   Array<u32> pointMap;
-  InkWriter writer(ctx, record.ink, ink, pointMap);
+  InkWriter writer(ctx, record.ink, record.pointSources.count(), ink, pointMap);
   for (u32 stroke = 0; stroke < lines.count(); stroke++) {
     const i32 line = lines[stroke];
     if (!(line < 0 ? writer.copyStroke(stroke) : rewrite(writer, stroke, record.lineMetrics[u32(line)]))) return false;

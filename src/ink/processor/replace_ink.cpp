@@ -43,6 +43,7 @@ class Reordering {
     record_.strokeWeights.swap(weights_);
     record_.strokeFlags.swap(flags_);
     record_.pointMap.swap(pointMap_);
+    if (record_.pointMap.empty()) record_.pointSources.clear();  // or later points would pass for the dropped ones
     for (u32 i = 0; i < ranges_.count(); i++) record_.segmentResults[i].ranges.swap(ranges_[i]);
   }
 
