@@ -5,6 +5,7 @@
 // cannot fail; the checked build traps when the room is not there, and on an index beyond the count.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 #include <new>
 #include <span>
@@ -108,7 +109,7 @@ class Array {
   }
   void assignReserved(u32 count, const T& value) {
     resizeForOverwriteReserved(count);
-    for (u32 i = 0; i < count; i++) data_[i] = value;
+    std::fill_n(data_, count, value);
   }
   [[nodiscard]] bool assign(Context& ctx, std::span<const T> values) {
     if (!resizeForOverwrite(ctx, values.size())) return false;

@@ -39,9 +39,9 @@ class TwoPassDecoder final : public RecognitionDecoder {
   i32 lexicalTextCount_ = 0;  ///< in the last result
 
   /// The operation of the lexical pass, which alone knows of resources and language.
-  template <auto Operation>
+  template <auto Operation, class Own = TwoPassDecoder>
   static constexpr auto ofLexicalPass = [](Context& ctx, RecognitionDecoder* self, auto... arguments) {
-    RecognitionDecoder& lexical = *static_cast<TwoPassDecoder*>(self)->lexical_;
+    RecognitionDecoder& lexical = *static_cast<Own*>(self)->lexical_;
     return (lexical.methods().*Operation)(ctx, &lexical, arguments...);
   };
 };

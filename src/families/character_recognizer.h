@@ -122,6 +122,14 @@ struct CharacterRecognizer : Object {
   /// Boundary and context of a step never add less than this together. A recognizer that vouches for it spares a
   /// decoder the questions about steps that cannot win.
   Cost leastStepCost = CostLowest;
+  /// A number below 16 for each label, or empty. With it a recognizer vouches that its answers may be remembered until
+  /// the next `selectSegment`. What they add depends neither on the sum so far nor on earlier questions. Boundary and
+  /// context are the same for labels of one kind, and in all groups but those of the kinds `Uri` and `Pattern`. A
+  /// label's own cost is the same whatever it follows, and however it is joined to that.
+  std::span<const u8> labelKinds;
+  /// By label: `checkSegmentLabel` never adds less on the segment that has just been selected. It spares a decoder the
+  /// questions about labels that cannot win. Nothing is said of labels beyond its end.
+  std::span<const Cost> leastLabelCosts;
 
   const Methods& methods() const { return methodsOf(*this); }
   template <class Slot>

@@ -45,6 +45,9 @@ struct HypothesisModel : Object {
 
   static constexpr u32 familyId = TypeId::HypothesisModel;
 
+  /// As `CharacterRecognizer::labelKinds`, for the costs of steps; from `attach` on.
+  std::span<const u8> labelKinds;
+
   const Methods& methods() const { return methodsOf(*this); }
 
   u32 memorySize(Context& ctx) { return methods().memorySize(ctx, this); }

@@ -73,9 +73,6 @@ struct ParamGraph680 : Object {
   /// Valid until the next `findLines` or `reset`.
   LineSegment* firstLine(Context& ctx) { return methods().firstLine(ctx, this); }
   u8 horizontalPassEnabled(Context& ctx) { return methods().horizontalPassEnabled(ctx, this); }
-  /// Old model bundles keep their `sizeInkScale` here. Not every segmenter has it.
-  bool hasOwnerValue() const { return methods().ownerValue != nullptr; }
-  f32 ownerValue(Context& ctx) { return methods().ownerValue(ctx, this); }
   /// What one more line costs.
   f32 lineCost(Context& ctx) { return methods().lineCost(ctx, this); }
   void setLineCost(Context& ctx, f32 cost) { methods().setLineCost(ctx, this, cost); }

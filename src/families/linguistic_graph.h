@@ -79,7 +79,7 @@ struct ExpansionRequest {
   LabelPathNode* pathParent;
   u32 tag;
   u32 positionA, positionB;  ///< what caches are keyed on
-  u32 reservedA;
+  u32 ignoresMask;           ///< not 0: also the arcs that `restrictLabels` has ruled out
   GraphArc* arcs;
   i32 skip;  ///< arcs of this state already given
   i32 capacity;

@@ -63,7 +63,7 @@ bool GrammarGraph::meetArc(Context& ctx, const ExpansionRequest& request, WalkLe
     follows = filter.function(ctx, &record, filter.user) != 0;
     emits = record.emit != 0;
   } else {
-    emits = isRealLabel(arc.label) && !isJoiner;
+    emits = isShown(arc.label);
     follows = !emits && followsHiddenArc(ctx, walk, request, arc);
   }
   level.offered = walk == States ? emits : follows && !endsAlternate;

@@ -44,6 +44,8 @@ class GrammarGraph final : public GraphDecorator {
   }
   /// Whether ink can stand for it.
   bool isRealLabel(Label label) const { return label < labelCount_ || isClassLabel(label); }
+  /// Whether its arcs are given as they are, and never walked through.
+  bool isShown(Label label) const { return isRealLabel(label) && label != joinerLabel_; }
 
   bool bindRecognizer(Context&, CharacterRecognizer&, LabelPathTrie&);
   i32 expandStateArcs(Context&, ExpansionRequest&);

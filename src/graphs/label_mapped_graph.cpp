@@ -167,9 +167,10 @@ bool LabelMappedGraph::fetchState(Context& ctx, ExpansionCacheEntry& entry, u32 
 
 void LabelMappedGraph::mapArcs(Context& ctx, ExpansionCacheEntry& entry) {
   const bool isStart = entry.state == StartStateId;
+  const Array<Label>& map = entry.ignoresMask ? baseLabelMap_ : labelMap_;
   entry.mapped.clear();
   for (u32 arc = 0; arc < entry.arcCount; arc++) {
-    const Label label = translated(labelMap_, entry.resourceLabels[arc]);
+    const Label label = translated(map, entry.resourceLabels[arc]);
     if (label == LabelNone || (isStart && arc == joinerArcIndex_)) continue;
     MappedArc mapped = {targetOf(entry, arc), consecutiveTargets_ ? 0 : entry.costs[arc], label, 0};
     if (isStart) mapped.flags |= WordInitial;
@@ -183,7 +184,9 @@ i32 LabelMappedGraph::expandStateArcs(Context& ctx, ExpansionRequest& request) {
   if (request.state.id >= stateCount_) return recognizer_ ? 0 : -1;
   ExpansionCacheEntry& entry = cache_.slotFor(request);
   if (entry.state != request.state.id && !fetchState(ctx, entry, request.state.id)) return -1;
-  if (!entry.isMapped || entry.positionA != request.positionA || entry.positionB != request.positionB) {
+  if (!entry.isMapped || entry.positionA != request.positionA || entry.positionB != request.positionB ||
+      entry.ignoresMask != (request.ignoresMask != 0)) {
+    entry.ignoresMask = request.ignoresMask != 0;
     entry.positionA = request.positionA;
     entry.positionB = request.positionB;
     mapArcs(ctx, entry);

@@ -58,7 +58,7 @@ class LabelMappedGraph final : public LinguisticGraph {
     Array<u32> targets;
     Array<Label> resourceLabels;
     Array<Cost> costs;
-    bool isMapped = false;
+    bool isMapped = false, ignoresMask = false;
     u32 positionA = 0, positionB = 0;
     Array<MappedArc> mapped;
   };

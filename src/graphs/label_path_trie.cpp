@@ -12,7 +12,7 @@ constexpr u32 VirtualLabels = 3;
 constexpr u32 SmallestPageShift = 3, LargestPageShift = 8;
 
 bool initPool(Context& ctx, Part<HostItemPool>& pool, size_t itemBytes) {
-  constexpr size_t BlockBytes = 16384;
+  constexpr size_t BlockBytes = 4096;  // a single character needs little, and pays for all of it
   return pool.init(ctx, u32(itemBytes), u32(std::max(BlockBytes / itemBytes, size_t{1})));
 }
 

@@ -30,11 +30,12 @@ class ExpansionProgress {
   struct Key {
     GraphState state;
     const LabelPathNode* pathParent;
-    u32 words[3];
+    u32 words[4];
     bool operator==(const Key&) const = default;
   };
   static Key keyOf(const ExpansionRequest& request) {
-    return {request.state, request.pathParent, {request.tag, request.positionA, request.positionB}};
+    return {
+        request.state, request.pathParent, {request.tag, request.positionA, request.positionB, request.ignoresMask}};
   }
   static Key keyOf(const ClassRequest& request) {
     return {request.state, request.pathParent, {request.classLabel, u32(request.position), request.segment}};

@@ -17,7 +17,8 @@ bool isLeftwardText(std::string_view text) {
 }  // namespace
 
 bool LabelDirections::classify(Context& ctx, const HostAlphabet& alphabet) {
-  if (!directions_.assign(ctx, alphabet.labelCount(ctx), Direction::Either)) return false;
+  const u32 count = alphabet.labelCount(ctx);
+  if (!directions_.assign(ctx, count, Direction::Either) || !kinds_.assign(ctx, count, 0)) return false;
   OwnedText text(ctx);
   for (Label label = 0; label < directions_.count(); label++) {
     text.length = 0;
@@ -29,9 +30,9 @@ bool LabelDirections::classify(Context& ctx, const HostAlphabet& alphabet) {
     }
   }
   for (Label label = 0; label < directions_.count(); label++) {
-    if (directions_[label] == Direction::Either && alphabet.labelTest(ctx, label)) {
-      directions_[label] = Direction::Rightward;
-    }
+    const bool hasCase = alphabet.labelTest(ctx, label);
+    if (directions_[label] == Direction::Either && hasCase) directions_[label] = Direction::Rightward;
+    kinds_[label] = u8(2 * u8(directions_[label]) + hasCase);
   }
   return true;
 }

@@ -22,11 +22,15 @@ class LabelDirections {
     return previous == current ? current : Direction::Either;
   }
 
+  /// All that the costs of steps know of a label: its direction, and whether it has case.
+  std::span<const u8> kinds() const { return kinds_; }
+
  private:
   Direction of(Label label) const { return label < directions_.count() ? directions_[label] : Direction::Either; }
   bool markIfJoinedForm(Context&, const HostAlphabet&, Label, std::string_view text);
 
   Array<Direction> directions_;
+  Array<u8> kinds_;
 };
 
 }  // namespace tavorine

@@ -57,17 +57,11 @@ bool HypothesisModel663::storedCosts(Form& form) {
 bool HypothesisModel663::attach(Context& ctx, const ModelAttachment& attachment) {
   using GapStep = SpacingRules::GapStep;
   const Parameters& p = parameters_;
-  const bool unitFactorsOff = attachment.decoderIsPlain != 0;
+  GapCurves curves = gapCurvesOf(p);
+  if (attachment.decoderIsPlain) curves.gapUnitFactor = curves.matrixUnitFactor = 1;
   const bool testsEdges = p.edgeFromRight || attachment.noDelayedReach;
   return attachWith(ctx, attachment,
-                    {.curves = {.gapSlope = p.gapSlope,
-                                .defaultGapUnit = p.defaultGapUnit,
-                                .gapUnitFactor = unitFactorsOff ? 1 : p.gapUnitFactor,
-                                .matrixUnitFactor = unitFactorsOff ? 1 : p.matrixUnitFactor,
-                                .edgeGapCentre = p.edgeGapCentre,
-                                .gapCentres = &p.gapCentres,
-                                .joinCostCap = p.joinCostCap,
-                                .breakCostCap = p.breakCostCap},
+                    {.curves = curves,
                      .edgeFromRight = p.edgeFromRight != 0,
                      .looseJoin = SpacingRules::LooseJoin::Instead,
                      .advance = SpacingRules::Advance::MultipliedWhenTested,

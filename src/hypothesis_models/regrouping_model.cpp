@@ -54,14 +54,7 @@ bool HypothesisModel673::attach(Context& ctx, const ModelAttachment& attachment)
   using GapStep = SpacingRules::GapStep;
   const Parameters& p = parameters_;
   noPruning_ = attachment.noPruning != 0;
-  const SpacingRules rules{.curves = {.gapSlope = p.gapSlope,
-                                      .defaultGapUnit = p.defaultGapUnit,
-                                      .gapUnitFactor = p.gapUnitFactor,
-                                      .matrixUnitFactor = p.matrixUnitFactor,
-                                      .edgeGapCentre = p.edgeGapCentre,
-                                      .gapCentres = &p.gapCentres,
-                                      .joinCostCap = p.joinCostCap,
-                                      .breakCostCap = p.breakCostCap},
+  const SpacingRules rules{.curves = gapCurvesOf(p),
                            .edgeFromRight = p.edgeFromRight != 0,
                            .looseJoin = SpacingRules::LooseJoin::Instead,
                            .testsLabels = p.skipLabelTest == 0,

@@ -42,21 +42,18 @@ bool StrokeGeometryModel::storedForm(Form& form) {
 }
 
 bool StrokeGeometryModel::attach(Context& ctx, const ModelAttachment& attachment) {
-  return attachWith(ctx, attachment, spacingRules()) && attachment.labelSource &&
-         directions_.classify(ctx, *attachment.labelSource);
+  labelKinds = {};
+  if (!attachWith(ctx, attachment, spacingRules()) || !attachment.labelSource ||
+      !directions_.classify(ctx, *attachment.labelSource)) {
+    return false;
+  }
+  labelKinds = directions_.kinds();
+  return true;
 }
 
 SpacingRules StrokeGeometryModel::spacingRules() const {
   const Parameters& p = parameters_;
-  return {.curves = {.shape = GapCurves::Shape::SigmoidWithEdge,
-                     .gapSlope = p.gapSlope,
-                     .defaultGapUnit = p.defaultGapUnit,
-                     .gapUnitFactor = p.gapUnitFactor,
-                     .matrixUnitFactor = p.matrixUnitFactor,
-                     .edgeGapCentre = p.edgeGapCentre,
-                     .gapCentres = &p.gapCentres,
-                     .joinCostCap = p.joinCostCap,
-                     .breakCostCap = p.breakCostCap},
+  return {.curves = gapCurvesOf(p, GapCurves::Shape::SigmoidWithEdge),
           .leftwardCurves = {.shape = GapCurves::Shape::SigmoidWithEdge,
                              .gapSlope = p.gapSlope,
                              .defaultGapUnit = p.rtlDefaultGapUnit,

@@ -31,6 +31,9 @@ bool AutomatonResource316::setMatchMode(Context& ctx, const u32* value) {
 // ---- as a graph ----
 
 u32 AutomatonResource316::classOf(u32 state) const {
+  // Classes of one label each, as in a model of letter pairs, need no search.
+  const bool isInRange = state > 0 && state < firstStates_.count();
+  if (isInRange && firstStates_[state - 1] <= state && state < firstStates_[state]) return state - 1;
   return u32(std::upper_bound(firstStates_.begin(), firstStates_.end(), state) - firstStates_.begin()) - 1;
 }
 

@@ -91,8 +91,9 @@ bool RecognizerA::dropAttachment(Context& ctx) {
 }
 
 bool RecognizerA::tellAttachment(Context& ctx, Hook hook) {
-  return !attachment_ ||
-         (interfaceOf<RecognizerAttachment>(ctx, attachment_)->*hook)(ctx, attachment_, pipeline_.get()) != 0;
+  if (!attachment_) return true;
+  // NOLINTNEXTLINE(clang-analyzer-core.NullDereference): only what has this interface is attached
+  return (interfaceOf<RecognizerAttachment>(ctx, attachment_)->*hook)(ctx, attachment_, pipeline_.get()) != 0;
 }
 
 // ---- a run ----

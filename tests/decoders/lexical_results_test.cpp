@@ -236,6 +236,24 @@ TEST_F(LexicalResultsTest, JoinWordsOverLines) {
   EXPECT_EQ(read({&words}), "ab|/|ab");
 }
 
+TEST_F(LexicalResultsTest, KeepTheStrongerOfTwoBlanks) {
+  write("ab");
+  recognizer->boundaryCost = [](const PathStep&) { return 0; };
+  const std::pair<const char*, const char*> cases[] = {{"a  b", "a| |b"},      {"a\u00A0 b", "a| |b"},
+                                                       {"a \u00A0b", "a| |b"}, {"a\u00A0\u00A0b", "a~b"},
+                                                       {"a \nb", "a|/|b"},     {"a\n b", "a|/|b"}};
+  for (const auto& [pattern, expected] : cases) EXPECT_EQ(read({&exactGrammar(pattern)}), expected) << pattern;
+}
+
+TEST_F(LexicalResultsTest, JoinStemsAndEndingsWithoutInk) {
+  useAlphabet("abc\u200D");
+  LabeledResource& parts = exactLexicon({"a\u200D", "\u200Db", "c"});
+  write("ab_c");
+  EXPECT_EQ(read({&parts}), "ab| |c");
+  write("ac");
+  EXPECT_EQ(read({&parts}), "?");
+}
+
 TEST_F(LexicalResultsTest, ReadGapsThatTheAlphabetNames) {
   useAlphabet("ab\U000F0009\U000F000A");
   useClasses([](Label) { return LabelClass{0, 0}; });

@@ -68,6 +68,15 @@ TEST_F(LexicalRulesTest, TextsAndWordsCountFromAFreeReadingWithSpaces) {
   EXPECT_EQ(costIn(last.word().attribute, 1), 2000);
 }
 
+TEST_F(LexicalRulesTest, TheCheaperWayToAFreeReadingReplacesTheOther) {
+  answers.modelSettingB1 = always<1>;
+  classifier.get()->methodTable = &answers.base.object;
+  recognizer->positions = {{{.labels = {{label("a"), 0}}}}, {{.labels = {{label("x"), 40}, {label("b"), 2040}}}}};
+  recognizer->joinCost = 500;  // tried before the space, which costs nothing
+  read({&exactLexicon({"ab"})});
+  EXPECT_EQ(readings(), (Readings{{2540 - 40, "ab"}}));
+}
+
 TEST_F(LexicalRulesTest, NothingFollowsALoneQuoteInItsWord) {
   useAlphabet("ab'");
   useClasses([](Label of) { return of > 3 ? LabelClass{1, u32(LabelCategory::AltQuote)} : LabelClass{0, 0}; });

@@ -204,6 +204,36 @@ TEST_F(LexicalSearchTest, FindsTheBestOfAllThatIsAllowed) {
   EXPECT_GT(texts, 250u);
 }
 
+TEST_F(LexicalSearchTest, ReadsAlikeWhenItMayRememberAnswers) {
+  LabeledResource* const lexicons[] = {&scoredLexicon(false), &scoredLexicon(true)};
+  LabeledResource& grammar = exactGrammar("[abc]+");
+  u32 questions[2] = {};
+  for (u32 round = 0; round < 24; round++) {
+    SCOPED_TRACE("round " + std::to_string(round));
+    if (round == 12) useClasses([](Label) { return LabelClass{0, 0}; });
+    const std::array<u8, 3> kinds = {0, u8(round % 2), u8(round % 3 == 0)};
+    randomInput(12, true);
+    recognizer->beamWidth = 3 + i32(random() % 20);
+    bool remembers = false;
+    recognizer->boundaryCost = [&, usual = recognizer->boundaryCost](const PathStep& step) {
+      questions[remembers]++;
+      const Cost byKinds =
+          madeUp(round, {step.position, step.hypothesis, kinds[step.previousLabel], kinds[step.label]}, 0, 10000);
+      // Some are refused, and some only where the sum so far is above 0.
+      return byKinds < 500 ? CostImpossible : byKinds < 1000 ? CostImpossible - 1 : usual(step) + byKinds - 12000;
+    };
+    const auto readAll = [&] {
+      recognizer->labelKinds = remembers ? std::span<const u8>(kinds) : std::span<const u8>();
+      return newDecoder({&grammar, lexicons[round % 4 == 3]}) && decoder->run(ctx) ? everything() : "";
+    };
+    const std::string asked = readAll();
+    ASSERT_FALSE(asked.empty());
+    remembers = true;
+    ASSERT_EQ(readAll(), asked);
+  }
+  EXPECT_LT(questions[true], questions[false] * 2 / 3);
+}
+
 TEST_F(LexicalSearchTest, ReadsAlikeHoweverThePositionsCome) {
   constexpr i32 Count = 110;  // scores are made small again twice on the way
   LabeledResource& grammar = exactGrammar("c+b");

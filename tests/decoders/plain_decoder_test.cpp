@@ -206,6 +206,55 @@ TEST_F(PlainDecoderTest, FindsTheBestOfAllReadings) {
   }
 }
 
+/// Like a classifier: any label may be asked about, and it may tell what those of the selected segment cost at least.
+struct VouchingRecognizer : ScriptedRecognizer {
+  explicit VouchingRecognizer(const host::Object& resource) : ScriptedRecognizer(resource) {
+    operations.getPositionCost = nullptr;
+    operations.selectSegment = slot<&VouchingRecognizer::selectSegment>;
+  }
+  bool selectSegment(Context&, i32 position, i32 span, u8, LinguisticGraph*) {
+    for (Label label = 0; label < std::size(costs); label++) costs[label] = segment(position, span).costOf(label);
+    leastLabelCosts = std::span(costs).first(leastStepCost == CostLowest ? 0 : std::size(costs));
+    return true;
+  }
+  Cost costs[5];  ///< of the last label nothing is said
+};
+
+TEST_F(PlainDecoderTest, FindsTheSameWithFewerQuestionsWhenTheRecognizerVouches) {
+  useAlphabet({"a", "b", "c", "d", "e", "f"});
+  pipeline->option65 = 1;
+  VouchingRecognizer vouching(resource);
+  std::mt19937 random(11);
+  u32 questions[2] = {};
+  for (u32 round = 0; round < 200; round++) {
+    resource.as<ScriptedResource>()->keptHypotheses = u16(1 + round % 4);
+    vouching.positions.assign(1 + random() % 4, {});
+    for (i32 position = 0; position < i32(vouching.positions.size()); position++) {
+      for (i32 span = 0; span <= std::min(position, 1); span++) {
+        // Few different costs make many ties, and some labels are ranked twice.
+        ScriptedSegment segment = {span, {}};
+        for (Cost cost = 0; segment.labels.size() < 6; cost += 1024 * Cost(random() % 2)) {
+          segment.labels.push_back({Label(random() % 6), cost});
+        }
+        vouching.positions[size_t(position)].push_back(segment);
+      }
+    }
+    std::vector<std::pair<Cost, std::string>> found[2];
+    for (const u32 vouches : {0u, 1u}) {
+      vouching.leastStepCost = vouches ? -1024 : CostLowest;
+      vouching.contextCost = [&](const PathStep& step) {
+        questions[vouches]++;
+        return 1024 * Cost((round + step.label * 5u + step.previousLabel + u32(step.span)) % 3) - 1024;
+      };
+      ASSERT_TRUE(renewDecoder() && decoder->attachRecognizer(ctx, &vouching) && decoder->run(ctx) && build());
+      found[vouches] = texts();
+    }
+    ASSERT_FALSE(found[0].empty());
+    ASSERT_EQ(found[0], found[1]) << round;
+  }
+  EXPECT_LT(questions[1], questions[0]);
+}
+
 /// Where only the segment's own label matters for a step, the best hypothesis of each position is all that the best
 /// text needs. So lists that are full at once must still find it, also when a step takes off more than its label costs.
 TEST_F(PlainDecoderTest, FindsTheBestWithFullListsAndNegativeSteps) {
@@ -333,6 +382,40 @@ TEST_F(PlainDecoderTest, WritesGapsOnlyWhenAskedTo) {
   pipeline->option65 = 1;
   ASSERT_TRUE(build());
   EXPECT_EQ(texts(), (std::vector<std::pair<Cost, std::string>>{{500, "a-b"}}));
+}
+
+TEST_F(PlainDecoderTest, JoinsArabicLettersAcrossAShadda) {
+  const std::string first = "\uFE91", last = "\uFE90", shadda = "\u0651";
+  useAlphabet({first, last, shadda, "\u0628"});
+  pipeline->option65 = 1;
+  const auto read = [&](std::initializer_list<Label> labels) {
+    recognizer.positions.clear();
+    for (const Label label : labels) recognizer.positions.push_back({{.labels = {{label, 100}}}});
+    EXPECT_TRUE(renewDecoder() && decoder->run(ctx) && build());
+    return texts();
+  };
+  using Texts = std::vector<std::pair<Cost, std::string>>;
+  EXPECT_EQ(read({0, 2, 1}), (Texts{{300, first + shadda + last}}));
+  EXPECT_EQ(read({0, 1, 2}), (Texts{{300, first + last + shadda}}));
+  EXPECT_EQ(read({0, 2}), (Texts{{200 + 40960, first + shadda}})) << "the letter still waits for the next one";
+  EXPECT_EQ(read({2, 3}), (Texts{{200, shadda + "\u0628"}}));
+  recognizer.joinCost = CostImpossible;
+  recognizer.spaceCost = 0;
+  EXPECT_EQ(read({3, 2}), Texts{}) << "it begins no later word";
+}
+
+TEST_F(PlainDecoderTest, FlagsLabelsOnInkThatIsMarked) {
+  recognizer.positions.assign(3, {{.labels = {{0, 0}}}});
+  recognizer.operations.getLatticeData = [](Context&, CharacterRecognizer*, i32 position, i32, InkMark* mark, f32*) {
+    *mark = position == 0 ? InkMark::StruckOut : InkMark::Retraced;
+    return i32(position < 2);
+  };
+  ASSERT_TRUE(decoder->run(ctx) && build());
+  std::vector<u32> flags;
+  for (PackedLabelKey key : store->candidates[0].segments[0].word().keys) {
+    flags.push_back(store->keyTree.labelEntryOfKey(ctx, key)->flags & 0x30u);
+  }
+  EXPECT_EQ(flags, (std::vector<u32>{0x10, 0x20, 0}));
 }
 
 TEST_F(PlainDecoderTest, PartsWordsAtGapsThatTheAlphabetNames) {

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <numeric>
 
 #include "core/maths/fixed_maths.h"
 #include "engines/network_fixture.h"
@@ -19,7 +20,7 @@ class Checksum {
 };
 
 TEST(MatrixKernels, AllGiveTheWrappedSum) {
-  constexpr u32 stride = 48, rows = 7;
+  constexpr u32 stride = 48, rows = 11;
   Numbers numbers(3);
   std::vector<i16> input(stride + 1), words(stride * rows + 1);
   std::vector<i8> bytes(stride * rows + 1);
@@ -47,14 +48,21 @@ TEST(MatrixKernels, AllGiveTheWrappedSum) {
       expected16[row] = i32(u32(u64(sum16)));
       expected8[row] = i32(u32(u64(sum8)));
     }
+    u32 room[rows + 1];
+    const UnitList units = OutputSelection{rows + 1, mask}.list(room);
+    const auto check = [&](const auto& kernels, const auto* weights, const i32* expected) {
+      i32 sums[rows + 1];
+      std::ranges::fill(sums, 99);
+      kernels.sumRows(&input[offset], weights, stride, units, sums);
+      EXPECT_EQ(sums[0], 99);
+      EXPECT_TRUE(std::equal(expected, expected + rows, sums + 1));
+      units.forEach([&](size_t unit) {
+        EXPECT_EQ(kernels.sumRow(&input[offset], weights + (unit - 1) * stride, stride), expected[unit - 1]);
+      });
+    };
     for (const MatrixKernels* kernels : {&genericKernels, &selectMatrixKernels()}) {
-      i32 sums[rows];
-      std::fill_n(sums, rows, 99);
-      kernels->sumRowsI16(&input[offset], &words[offset], stride, rows, mask, sums);
-      ASSERT_TRUE(std::equal(sums, sums + rows, expected16));
-      std::fill_n(sums, rows, 99);
-      kernels->sumRowsI8(&input[offset], &bytes[offset], stride, rows, mask, sums);
-      ASSERT_TRUE(std::equal(sums, sums + rows, expected8));
+      check(kernels->words, &words[offset], expected16);
+      check(kernels->bytes, &bytes[offset], expected8);
     }
   }
 }
@@ -239,9 +247,7 @@ struct PlainSums {
     blob = fixedBlob(ctx, *trained, 0, 0, priors);
     network = blob->createNetwork(ctx);
   }
-  void set(std::initializer_list<f32> sums) {
-    EXPECT_TRUE(network->setInputsF32(ctx, 1, std::data(sums), u32(sums.size())));
-  }
+  void set(const std::vector<f32>& sums) { EXPECT_TRUE(network->setInputsF32(ctx, 1, sums.data(), u32(sums.size()))); }
   std::vector<i32> probabilities() {
     std::vector<i32> all;
     for (u32 i = 1; i < network->shape().outputCount; i++) all.push_back(network->getOutputQ15(ctx, i));
@@ -281,6 +287,53 @@ TEST(FixedPointMlp, SoftmaxAtItsLimits) {
   five.set({-9, -9, -9, -9, -9});
   ASSERT_TRUE(five.network->evaluateSoftmax(ctx));
   EXPECT_EQ(five.probabilities(), std::vector<i32>(5, 0));
+}
+
+/// The softmax of the chosen ones among sums with 20 binary places, step by step and with real divisions.
+std::vector<i32> plainSoftmax(std::span<const i32> sums, std::span<const u8> mask) {
+  constexpr i32 bias = 4 << 20, ceiling = (351 << 16) - bias;
+  i32 top = ceiling;
+  for (size_t i = 0; i < sums.size(); i++) top = std::max(top, mask[i] ? sums[i] : top);
+  std::vector<i32> values;
+  for (size_t i = 0; i < sums.size(); i++) {
+    if (mask[i]) values.push_back(fixedExp(sums[i] - (top - ceiling), 16, bias));
+  }
+  const i32 largest = std::ranges::max(values);
+  const auto total = [&] { return std::accumulate(values.begin(), values.end(), u64{0}); };
+  while (total() > INT32_MAX) {
+    for (i32& value : values) value /= 2;
+  }
+  if (largest == 0) return values;
+  const i32 dropped = std::max(i32(std::bit_width(total())) - 7, 0), spare = 31 - i32(std::bit_width(u32(largest)));
+  const i32 divisor = i32(total() >> dropped);
+  for (i32& value : values) value = std::min((value << spare) / divisor >> (dropped + spare - 15), 32767);
+  return values;
+}
+
+TEST(FixedPointMlp, SoftmaxFollowsThePlainRuleToTheLastBit) {
+  constexpr u32 count = 13;
+  NetworkEngine engine;
+  PlainSums plain(engine.ctx, count);
+  Numbers numbers(5);
+  for (u32 round = 0; round < 2000; round++) {
+    // From below the table to beyond it, close together or far apart.
+    const f32 least = f32(numbers.below(30)) - 8;
+    const u32 spread = 64u << numbers.below(8);
+    std::vector<f32> wanted(count);
+    std::vector<u8> mask(count, 1);
+    for (f32& sum : wanted) sum = least + f32(numbers.below(spread)) / 1024;
+    for (u32 i = 1; i < count && round % 2; i++) mask[i] = u8(numbers.below(2));
+    plain.set(wanted);
+    std::vector<i32> sums;
+    for (const f32 sum : wanted) sums.push_back(i32(sum * (1 << 20)));
+
+    ASSERT_TRUE(plain.network->evaluateSoftmaxMasked(engine.ctx, round % 2 ? mask.data() : nullptr));
+    std::vector<i32> found;
+    for (u32 i = 0; i < count; i++) {
+      if (mask[i]) found.push_back(plain.network->getOutputQ15(engine.ctx, i + 1));
+    }
+    ASSERT_EQ(found, plainSoftmax(sums, mask)) << round;
+  }
 }
 
 TEST(FixedPointMlp, ActivationsKeepTheirTenPlaces) {
@@ -391,9 +444,9 @@ TEST(NeuralNetwork, IsTheSameOnEveryMachine) {
       }
     }
     const std::vector<f32> inputs = inputsFor({.inputCount = 128});
-    std::vector<f32> sums(trained->weights().first.rows - 1);
-    trained->weights().first.sumUnits(inputs.data(), u32(sums.size()), nullptr, sums.data());
-    for (const f32 sum : sums) floats.add(sum);
+    std::vector<f32> sums(trained->weights().first.rows);
+    trained->weights().first.sumUnits(inputs.data(), {u32(sums.size() - 1)}, sums.data());
+    for (const f32 sum : std::span(sums).subspan(1)) floats.add(sum);
   }
   EXPECT_EQ(fixed.sum(), 4015653081u);
   EXPECT_EQ(floats.sum(), 2102743448u);

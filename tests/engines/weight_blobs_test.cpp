@@ -232,11 +232,11 @@ TEST(FixedMatrix, ReadsTheOtherFormat) {
     i16 input[16]{};
     std::vector<i32> weights;
     for (i16& one : std::span(input).first(3)) {
-      i32 sums[2];
+      i32 sums[3];
       one = 1;
-      matrix.sumUnits(input, 2, nullptr, sums);
+      matrix.sumUnits(input, {2}, sums);
       one = 0;
-      weights.insert(weights.end(), sums, sums + 2);
+      weights.insert(weights.end(), sums + 1, sums + 3);
     }
     return weights;
   };

@@ -53,6 +53,11 @@ struct DrawnResource : LabeledResource {
     methodTable = &m.base.object;
     m.base.object.getClass = [](Context& ctx, const Object*) { return ctx.classOf(TypeId::LabeledResource); };
     m.resourceAlphabet = [](Context&, Self* self) { return of(self).symbols.as<HostAlphabet>(); };
+    m.forEachLabel = [](Context& ctx, Self* self, VisitLabel visit, void* user) -> i32 {
+      return std::ranges::all_of(of(self).arcs, [&](const DrawnArc& arc) {
+        return visit(ctx, labelOfUtf8(ctx, *of(self).symbols.as<HostAlphabet>(), arc.symbol), user) != 0;
+      });
+    };
     m.stateCount = [](Context&, Self* self, u32) { return of(self).states; };
     m.classCount = [](Context&, Self* self) { return of(self).classes; };
     m.unitScaleA = [](Context&, Self* self) { return of(self).minShare; };

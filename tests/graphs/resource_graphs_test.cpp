@@ -59,6 +59,11 @@ TEST_F(LabelMappedGraphTest, TakesAMaskWithTheNextPosition) {
   request.skip = 1;
   ASSERT_EQ(graph->expandStateArcs(ctx, request), 1);
   EXPECT_EQ(textOf(buffer[0]), "b");
+  request.skip = 0;
+  for (const u32 ignoresMask : {1, 0}) {
+    request.ignoresMask = ignoresMask;
+    EXPECT_EQ(graph->expandStateArcs(ctx, request), ignoresMask ? 3 : 2);
+  }
 }
 
 TEST_F(LabelMappedGraphTest, GivesSpecialSymbolsTheirReservedLabels) {

@@ -11,6 +11,7 @@
 #include "core/object/making.h"
 #include "families/character_recognizer.h"
 #include "families/front_operations.h"
+#include "hypothesis_models/special_label_model.h"
 #include "hypothesis_models/stroke_geometry_model.h"
 #include "lattice/lattice_builder.h"
 #include "recognizer/front/tuning_table.h"
@@ -77,6 +78,7 @@ struct SmallBundle {
   f32 direction = 1;            ///< -1: from right to left
   bool hasTuningTable = false;  ///< and the graph option that goes with it
   u32 groupWord = 0;
+  bool splitsLamAlef = false;  ///< reads whole groups, and two of them as an Arabic ligature
 };
 
 namespace small_bundle {
@@ -88,16 +90,21 @@ T* hostArray(Context& ctx, std::initializer_list<T> values) {
   return array;
 }
 
-inline HypothesisModel* makeGeometry(Context& ctx, u16 labelCount) {
+/// All labels have one shape.
+inline CompactModel512* makeClasses(Context& ctx, u16 labelCount) {
   ClassModelHolder<CompactModel512> classes;
   std::vector<i8> firstOfAll(labelCount + 3, 0), none(labelCount + 3, -1);
   const u32 zero[] = {0};
   const ShapeBand band[] = {{0, 1, 0}};
   const u8 reliable[] = {1};
   classes.make(ctx, labelCount)->build(ctx, {zero, firstOfAll, firstOfAll, none, zero, band, reliable});
+  return classes.give();
+}
+
+inline HypothesisModel* makeGeometry(Context& ctx, u16 labelCount) {
   StrokeGeometryModel::Parameters block = {.cuts = {0.4f, 1, 0.07f, 1, 1, 0.2f},
                                            .classModelInputs = labelCount,
-                                           .classModel = classes.give(),
+                                           .classModel = makeClasses(ctx, labelCount),
                                            .innerGapCentre = 1,
                                            .rtlEdgeGapCentre = -1000,
                                            .edgeGapCentre = -1000,
@@ -112,6 +119,21 @@ inline HypothesisModel* makeGeometry(Context& ctx, u16 labelCount) {
     std::ranges::fill(block.rtlGapCentres[row], 1.5f);
   }
   return newObjectFromBlock<HypothesisModel>(ctx, TypeId::StrokeGeometryModel, block).give();
+}
+
+inline bool splitLamAlef(Context& ctx, CompositeParameterBlock& block, u16 labelCount) {
+  Owned<HypothesisModel> model(ctx, block.hypothesisModel);
+  Owned<HypothesisLattice> lattice(ctx, block.lattice);
+  Owned<CandidateModel> candidates(ctx, block.candidateModel);
+  const SpecialLabelModel::Parameters ofGroups = {labelCount, makeClasses(ctx, labelCount)};
+  model = newObjectFromBlock<HypothesisModel>(ctx, TypeId::SpecialLabelModel, ofGroups);
+  const bool isWrapped = wrapObject(ctx, model, TypeId::LamAlefModelView) &&
+                         wrapObject(ctx, lattice, TypeId::LamAlefLatticeView) &&
+                         wrapObject(ctx, candidates, TypeId::SpecialLabelCandidateModel);
+  block.hypothesisModel = model.give();
+  block.lattice = lattice.give();
+  block.candidateModel = candidates.give();
+  return isWrapped;
 }
 
 inline host::Object assemble(host::Engine& engine, const SmallBundle& wanted,
@@ -157,6 +179,7 @@ inline host::Object assemble(host::Engine& engine, const SmallBundle& wanted,
         hostArray(ctx, {table, newObjectFromBlock<Object>(ctx, TypeId::LookaheadOption, u8(2)).give()});
     block.tuningObjectCount = 2;
   }
+  if (wanted.splitsLamAlef && !splitLamAlef(ctx, block, u16(entries.size()))) return {};
   host::Object bundle = engine.create(TypeId::ModelBundle, &block, sizeof block);
   auto* resource = bundle.as<ClassifierResource>();
   resource->labelSet = Owned(ctx, static_cast<HostAlphabet*>(engine.makeAlphabet(entries).give()));

@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <cstring>
+#include <fstream>
 
 namespace tavorine {
 
@@ -27,6 +29,17 @@ void loadDamaged(TestEngine& engine, const Bytes& bytes, bool resident, u32 type
 
 }  // namespace
 
+void keepAsSeed(const Bytes& input) {
+  const char* folder = std::getenv("TAVORINE_SEEDS");
+  if (!folder) return;
+  // Behind a stored form the fuzzer finds how to use it, and it changes bytes much more often than it appends any.
+  constexpr size_t RoomForChoices = 12;
+  std::string seed(input.begin(), input.end());
+  if (seed.starts_with("\x0B\xFE")) seed.append(RoomForChoices, '\0');
+  std::ofstream(std::filesystem::path(folder) / std::to_string(std::hash<std::string>()(seed)), std::ios::binary)
+      << seed;
+}
+
 void sweepStoredForm(TestEngine& engine, host::Object& object, const std::function<void(host::Object&)>& use,
                      u32 writerOption, Residence residence) {
   const auto stored = engine.save(object, writerOption);
@@ -45,6 +58,7 @@ void sweepStoredForm(TestEngine& engine, host::Object& object, const std::functi
 
 void sweepDamagedForm(TestEngine& engine, const Bytes& stored, const std::function<void(host::Object&)>& use,
                       bool resident) {
+  keepAsSeed(stored);
   u32 typeId;
   std::memcpy(&typeId, &stored[8], sizeof typeId);
   for (u32 length = 0; length < stored.size(); length++) {

@@ -21,4 +21,7 @@ void sweepStoredForm(TestEngine& engine, host::Object& object, const std::functi
 void sweepDamagedForm(TestEngine& engine, const std::vector<u8>& stored,
                       const std::function<void(host::Object&)>& use = {}, bool resident = false);
 
+/// Writes an input for the fuzzer into the folder that TAVORINE_SEEDS names, if any. Each swept form becomes one.
+void keepAsSeed(const std::vector<u8>& input);
+
 }  // namespace tavorine

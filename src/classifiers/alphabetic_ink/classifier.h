@@ -60,6 +60,7 @@ class AlphabeticInkClassifier final : public FeatureRecognizer {
 
   i32 getPositionCount(Context&) { return scores_.positionCount(); }
   i32 getSpanCount(Context&, i32 position);
+  bool selectSegment(Context&, i32 position, i32 span, u8 costsOnly, LinguisticGraph*);
   bool addBoundaryCost(Context&, PathStep*);
   bool checkBoundary(Context&, PathStep*);
   bool checkSegmentLabel(Context&, PathStep*);
@@ -90,7 +91,7 @@ class AlphabeticInkClassifier final : public FeatureRecognizer {
   /// The scores of a segment's labels while they are worked out.
   struct LabelScores {
     Array<i32> of;        ///< by label, -1 none
-    Array<Label> listed;  ///< the labels that the networks know apart, best first
+    Array<Label> listed;  ///< the labels that the networks know apart
     i64 total, kept;      ///< what the networks gave, and what the labels have of it
     void change(Label label, f64 score) {
       const i32 old = std::exchange(of[label], truncateTo<i32>(score));
@@ -105,6 +106,7 @@ class AlphabeticInkClassifier final : public FeatureRecognizer {
     Array<Reference> references;       ///< by shape; the last one serves labels without a shape
     Array<LabelShapes> shapesOf;       ///< by label
     Array<Label> outputs;              ///< those of the networks that the step reads
+    Array<i32> outputScores;           ///< what they say of each
     LabelScores scores;
     u8 noShape() const { return u8(references.count() - 1); }
   };

@@ -64,7 +64,8 @@ bool AlphabeticInkClassifier::fillModel(Context& ctx, Model& model) const {
   const u32 labelCount = labels_.count();
   const LabelShapes none = {model.noShape(), model.noShape()};
   if (!model.shapesOf.assign(ctx, labelCount, none) || !model.outputs.reserve(ctx, labelCount) ||
-      !model.scores.listed.reserve(ctx, labelCount) || !model.scores.of.resizeForOverwrite(ctx, labelCount)) {
+      !model.outputScores.resizeForOverwrite(ctx, labelCount) || !model.scores.listed.reserve(ctx, labelCount) ||
+      !model.scores.of.resizeForOverwrite(ctx, labelCount)) {
     return false;
   }
   for (u32 label = 0; label < std::min(labelCount, shapes.labelPrimaryShape.count()); label++) {

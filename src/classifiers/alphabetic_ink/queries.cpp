@@ -37,6 +37,12 @@ i32 AlphabeticInkClassifier::getSpanCount(Context&, i32 position) {
   return scores_.positionCount() == 0 && pipeline ? pipeline->segmentSpan : scores_.layout().spanCount;
 }
 
+bool AlphabeticInkClassifier::selectSegment(Context&, i32 position, i32 span, u8, LinguisticGraph*) {
+  scores_.select(position, span);
+  leastLabelCosts = scores_.selectedCosts();
+  return true;
+}
+
 bool AlphabeticInkClassifier::checkSegmentLabel(Context&, PathStep* step) {
   i64 cost = selectedCost(step->label);
   if (cost >= CostImpossible || !scores_.isRead(step->position, step->hypothesis)) return refuseStep(*step);

@@ -11,6 +11,42 @@ namespace tavorine {
 
 using enum SpecialLabel;
 
+namespace {
+
+/// A power of two that `RankCount` of the scores reach, as high as can be. Where there is none, the lowest number.
+i32 leastScoreOfBest(std::span<const Label> labels, const Array<i32>& scores) {
+  u32 counts[32] = {};  // by the number of bits
+  for (const Label label : labels) counts[std::bit_width(u32(std::max(scores[label], 0)))]++;
+  for (u32 bits = 31, count = 0; bits > 0; bits--) {
+    count += counts[bits];
+    if (count >= RankCount) return 1 << (bits - 1);
+  }
+  return INT32_MIN;
+}
+
+/// Writes the best labels, of equal ones the lower first, and spoils the list. Sorting is slow by its mispredicted
+/// branches, so most labels are sifted out without one, and the few others are inserted as plain numbers.
+void findBest(std::span<Label> labels, const Array<i32>& scores, std::span<Label> ranked) {
+  const i32 leastScore = leastScoreOfBest(labels, scores);
+  size_t left = 0;
+  for (const Label label : labels) {
+    labels[left] = label;
+    left += scores[label] >= leastScore;
+  }
+  i64 best[RankCount];
+  u32 count = 0;
+  for (const Label label : labels.first(left)) {
+    const i64 key = i64(scores[label]) << 16 | Label(~label);
+    if (count == RankCount && key <= best[count - 1]) continue;
+    u32 place = count < RankCount ? count++ : count - 1;
+    for (; place > 0 && best[place - 1] < key; place--) best[place] = best[place - 1];
+    best[place] = key;
+  }
+  for (u32 rank = 0; rank < count; rank++) ranked[rank] = Label(~best[rank]);
+}
+
+}  // namespace
+
 // ---- a position ----
 
 /// `end` is that of the step.
@@ -92,8 +128,9 @@ void AlphabeticInkClassifier::readNetworks(Context& ctx) {
   scores.listed.clear();
   scores.total = scores.kept = 0;
   const Label dashClass = alphabet().dashClass, roundClass = alphabet().roundClass;
-  for (const Label output : model_->outputs) {
-    const i32 score = meanScore(ctx, model_->networks, output, zeroRule);
+  meanScores(ctx, model_->networks, model_->outputs, zeroRule, model_->outputScores.data());
+  for (u32 i = 0; const Label output : model_->outputs) {
+    const i32 score = model_->outputScores[i++];
     scores.total += score;
     const auto give = [&](Label label, bool isListed) {
       scores.kept += score;
@@ -131,9 +168,7 @@ Label AlphabeticInkClassifier::rankLabels(const ScoreTable::Rows& rows) {
     end = begin + KeptLabelCount;
     firstGivenUp = *end;
   }
-  Label* const endOfRanked = begin + std::min(scores.listed.count(), RankCount);
-  std::partial_sort(begin, endOfRanked, end, isBetter);
-  rows.rank({begin, endOfRanked});
+  findBest({begin, end}, scores.of, rows.ranked);
   return firstGivenUp;
 }
 

@@ -14,7 +14,7 @@ T combineGroups(const LabelNetworks& networks, const T (&values)[AlphabeticResou
   const auto [trajectory, raster, runs, shapes] = values;
   const bool hasTrajectory = networks.has(TrajectoryFeatures), hasRaster = networks.has(RasterFeatures);
   const bool hasRuns = networks.has(RunFeatures), hasShapes = networks.has(ShapeGridFeatures);
-  if (networks.count() == 0) return 0;
+  if (networks.count() == 0) return {};
   if (hasTrajectory && hasRaster && hasShapes && !hasRuns) return outer(inner(shapes, raster), alone(trajectory));
   const T ink = hasTrajectory && hasRaster ? inner(trajectory, raster) : alone(hasTrajectory ? trajectory : raster);
   if (!hasRuns && !hasShapes) return ink;
@@ -22,19 +22,53 @@ T combineGroups(const LabelNetworks& networks, const T (&values)[AlphabeticResou
   return hasTrajectory || hasRaster ? outer(ink, parts) : parts;
 }
 
+constexpr size_t ClassesAtOnce = 64;
+
+/// A row of values for each group; a mean takes the place of its first row.
+void meanScoresOfFew(Context& ctx, const LabelNetworks& networks, std::span<const Label> classes, ZeroRule rule,
+                     i32* scores) {
+  const size_t count = classes.size();
+  i32 room[AlphabeticResource::GroupCount][ClassesAtOnce];
+  i32* const rows[] = {room[0], room[1], room[2], room[3]};
+  for (u32 group = 0; group < std::size(rows); group++) {
+    if (!networks.has(group)) {
+      std::fill_n(rows[group], count, 0);
+      continue;
+    }
+    for (size_t i = 0; i < count; i++) rows[group][i] = std::clamp(networks.score(ctx, group, classes[i]), 0, OneQ15);
+  }
+  const auto roots = [=](i32* row) {
+    for (size_t i = 0; i < count; i++) row[i] = i32(isqrt(u32(row[i])));
+    return row;
+  };
+  const auto inner = [=](i32* xs, const i32* ys) {
+    for (size_t i = 0; i < count; i++) {
+      const i32 x = xs[i], y = ys[i];
+      const i32 standIn = y >= rule.leastStandIn ? y >> 2 : x >= rule.leastStandIn ? x >> 2 : 0;
+      xs[i] = x * y != 0 ? x * y : standIn;
+    }
+    return roots(xs);
+  };
+  const auto alone = [=](i32* xs) {
+    std::replace(xs, xs + count, 0, rule.whenAlone);
+    return xs;
+  };
+  const auto outer = [=](i32* xs, const i32* ys) {
+    for (size_t i = 0; i < count; i++) xs[i] *= ys[i];
+    return roots(xs);
+  };
+  const i32* means = combineGroups(networks, rows, inner, alone, outer);
+  std::copy_n(means ? means : rows[0], count, scores);  // without networks all rows are 0
+}
+
 }  // namespace
 
-i32 meanScore(Context& ctx, const LabelNetworks& networks, Label networkClass, ZeroRule rule) {
-  i32 values[AlphabeticResource::GroupCount] = {};
-  for (const u32 group : networks.groups()) {
-    values[group] = std::clamp(networks.score(ctx, group, networkClass), 0, OneQ15);
+void meanScores(Context& ctx, const LabelNetworks& networks, std::span<const Label> classes, ZeroRule rule,
+                i32* scores) {
+  for (size_t first = 0; first < classes.size(); first += ClassesAtOnce) {
+    const size_t count = std::min(classes.size() - first, ClassesAtOnce);
+    meanScoresOfFew(ctx, networks, classes.subspan(first, count), rule, scores + first);
   }
-  const auto inner = [=](i32 x, i32 y) {
-    const i32 standIn = y >= rule.leastStandIn ? y >> 2 : x >= rule.leastStandIn ? x >> 2 : 0;
-    return i32(isqrt(u32(x * y != 0 ? x * y : standIn)));
-  };
-  const auto alone = [=](i32 x) { return x != 0 ? x : rule.whenAlone; };
-  return combineGroups(networks, values, inner, alone, [](i32 x, i32 y) { return i32(isqrt(u32(x * y))); });
 }
 
 f32 meanConfidence(Context& ctx, const LabelNetworks& networks,

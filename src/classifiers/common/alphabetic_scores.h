@@ -15,8 +15,13 @@ struct ZeroRule {
   i32 whenAlone;     ///< what it counts as without a partner on its side
 };
 
-/// The share of a class in Q15, after the networks were evaluated.
-i32 meanScore(Context&, const LabelNetworks&, Label networkClass, ZeroRule);
+/// The share of each class in Q15, after the networks were evaluated. Many at once take half the time.
+void meanScores(Context&, const LabelNetworks&, std::span<const Label> classes, ZeroRule, i32* scores);
+inline i32 meanScore(Context& ctx, const LabelNetworks& networks, Label networkClass, ZeroRule rule) {
+  i32 score;
+  meanScores(ctx, networks, {&networkClass, 1}, rule, &score);
+  return score;
+}
 
 /// The same mean of calibrated values, which are by group. At most 1.
 f32 meanConfidence(Context&, const LabelNetworks&, const f32 (&calibrated)[AlphabeticResource::GroupCount]);

@@ -1,6 +1,7 @@
 #include "classifiers/common/ideographic_model.h"
 
 #include "core/maths/fixed_maths.h"
+#include "core/remove_if.h"
 
 namespace tavorine {
 
@@ -30,11 +31,19 @@ void IdeographicModel::evaluate(Context& ctx, const ClassifierLabels& labels, Ch
 
   scoredClasses_.clear();
   if (networks_.count() == 0) return;
-  for (Label label = 0; label < resource_->outputCount; label++) {
-    if (candidates_[label] && label != residual && (label == barClass || !labels.isHidden(label))) {
-      scoredClasses_.appendReserved(label);
-    }
+  // Without a branch, which would be mispredicted at every candidate.
+  const u32 outputCount = resource_->outputCount;
+  scoredClasses_.resizeForOverwriteReserved(outputCount);
+  u32 count = 0;
+  for (u32 label = 0; label < outputCount; label++) {
+    scoredClasses_[count] = Label(label);
+    count += candidates_[label] != 0;
   }
+  const auto hasNoScore = [&](Label label) {
+    return label == residual || (label != barClass && labels.isHidden(label));
+  };
+  scoredClasses_.truncate(count);
+  removeIf(scoredClasses_, hasNoScore);
 }
 
 bool IdeographicModel::loadNetworks(Context& ctx, const PointSequenceList& ink, i32 source) {
@@ -52,11 +61,12 @@ bool IdeographicModel::isPreselectionWorthIt(const ClassifierLabels& labels, u32
   const u32 leading = clusterNetworks_.has(RasterFeatures) ? RasterFeatures : clusterNetworks_.groups()[0];
   const u32 allClusters = clusterNetworks_.network(leading)->shape().outputCount - 1;
   const Label residual = labels.alphabet().reservedLabel1;
+  const u64 enough = u64(clusterCount) * resource_->outputCount / allClusters;
   u32 wanted = 0;
-  for (Label label = 0; label < resource_->outputCount; label++) {
+  for (Label label = 0; label < resource_->outputCount && wanted <= enough; label++) {
     wanted += label == residual || (candidates_[label] && !labels.isHidden(label));
   }
-  return u64(clusterCount) * resource_->outputCount / allClusters < wanted;
+  return wanted > enough;
 }
 
 void IdeographicModel::preselect(Context& ctx, Label residual, u32 clusterCount) {

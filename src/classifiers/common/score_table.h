@@ -74,6 +74,7 @@ class ScoreTable {
   }
 
   void select(i32 position, i32 span);
+  std::span<const Cost> selectedCosts() const { return selected_; }
   Cost selectedCost(Label label) const { return label < selected_.size() ? selected_[label] : CostImpossible; }
 
   Cost cost(i32 position, i32 span, Label) const;

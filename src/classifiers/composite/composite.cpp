@@ -208,6 +208,11 @@ bool CompositeRecognizer::classifyInk(Context& ctx, i32, i32, u8* done) {
   *done = 1;
   if (children_.empty()) return true;
   forgetAnswers();  // positions may be scored anew
+  // The answers of other children may depend on more than what they are remembered by, so none may be left unasked.
+  const auto isAlphabeticInk = [&](const Child& each) {
+    return ctx.isInstanceOf(each.recognizer.get(), TypeId::AlphabeticInkClassifier);
+  };
+  leastStepCost = std::ranges::all_of(children_, isAlphabeticInk) ? 0 : CostLowest;
   const i32 available = i32(unitOfPosition_.count()), stepSize = pipeline->settleLag;
   Child& child = children_[currentChild_];
   if (currentChild_ == steppedChildren_) {

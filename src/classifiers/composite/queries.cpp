@@ -99,6 +99,7 @@ i32 CompositeRecognizer::getCandidateListSize(Context&) const {
 
 bool CompositeRecognizer::selectSegment(Context& ctx, i32 position, i32 span, u8 costsOnly, LinguisticGraph* mask) {
   if (!askChildAt<&Methods::selectSegment, 0, i32>(ctx, this, position, span, costsOnly, mask)) return false;
+  leastLabelCosts = childAt(position)->recognizer->leastLabelCosts;
   if (position == selectedPosition_ && span == selectedSpan_) return true;
   if (!enabledLabels_.assign(ctx, u64(chosenResource()->labelCount(ctx)) + 3, NotAsked)) return false;
   selectedPosition_ = position;

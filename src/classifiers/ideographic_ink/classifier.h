@@ -70,6 +70,7 @@ class IdeographicInkClassifier final : public FeatureRecognizer {
 
   i32 getPositionCount(Context&) { return scores_.positionCount(); }
   i32 getSpanCount(Context&, i32 position);
+  bool selectSegment(Context&, i32 position, i32 span, u8 costsOnly, LinguisticGraph*);
   bool addBoundaryCost(Context&, PathStep*);
   bool checkBoundary(Context&, PathStep*);
   bool checkSegmentLabel(Context&, PathStep*);

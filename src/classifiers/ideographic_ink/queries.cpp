@@ -47,6 +47,13 @@ i32 IdeographicInkClassifier::getSpanCount(Context&, i32 position) {
   return scores_.positionCount() == 0 && pipeline ? pipeline->segmentSpan : scores_.layout().spanCount;
 }
 
+bool IdeographicInkClassifier::selectSegment(Context&, i32 position, i32 span, u8, LinguisticGraph*) {
+  scores_.select(position, span);
+  const bool misfitsCost = resource_ && resource().tuning.sizeWeight >= 0 && resource().tuning.offsetWeight >= 0;
+  leastLabelCosts = misfitsCost ? scores_.selectedCosts() : std::span<const Cost>();
+  return true;
+}
+
 bool IdeographicInkClassifier::checkSegmentLabel(Context&, PathStep* step) {
   const Label label = step->label;
   const Cost cost = selectedCost(label);

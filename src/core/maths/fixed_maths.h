@@ -62,11 +62,11 @@ inline i32 fixedLogTable(i32 k) {
 
 /// 8192 ln(n / 32768): the negated cost of a Q15 probability, 0 for whatever is above 1.0.
 inline i32 fixedLog(i32 n) {
-  constexpr i32 sixteenth = 22713;  // 8192 ln 16
+  constexpr u32 sixteenth = 22713;  // 8192 ln 16
   if (n <= 0) return CostLowest;
-  if (n < 16) return fixedMathsTables.log[n] - sixteenth;
-  if (n >= OneQ15) return 0;
-  return fixedMathsTables.log[n / 16 + (n % 16 >= 9)];
+  // By a mask: among a network's outputs small and large ones come in no order that a branch could predict.
+  const u32 value = u32(std::min(n, OneQ15)), isSmall = 0 - u32(value < 16);
+  return fixedMathsTables.log[(value & isSmall) | ((value + 7) / 16 & ~isSmall)] - i32(sixteenth & isSmall);
 }
 
 /// The square root, exact to 7 bits.

@@ -8,6 +8,7 @@ bool ActiveList::prepare(Context& ctx, const StoreShape& shape, std::span<const 
   capacity_ = RoomByWidth * u32(shape.wordEndWidth);
   const u32 mostPruned = 2 * u32(shape.wordEndWidth);
   return beam_.prepare(ctx, groups, capacity_) && records_.reserve(ctx, capacity_) && order_.reserve(ctx, mostPruned) &&
+         sorter_.reserve(ctx, mostPruned) && kept_.resizeForOverwrite(ctx, capacity_) &&
          texts_.resizeForOverwrite(ctx, mostPruned * shape.textCount) &&
          words_.resizeForOverwrite(ctx, mostPruned * shape.wordCount);
 }
@@ -18,6 +19,8 @@ void ActiveList::release() {
   texts_.release();
   words_.release();
   order_.release();
+  sorter_.release();
+  kept_.release();
 }
 
 void ActiveList::beginPosition() {
@@ -32,14 +35,8 @@ void ActiveList::beginWordEnds() {
 
 void ActiveList::prune(i32 most) {
   beam_.findThresholds(truncateTo<i32>(2 * shape_.beamWidth * 0.9), most);
-  beam_.beginAgain();
-  u32 kept = 0;
-  for (const SearchHypothesis& each : records_) {
-    if (!beam_.admits(each.score, each.group())) continue;
-    beam_.add(each.score, each.group());
-    records_[kept++] = each;
-    if (kept == u32(most)) break;
-  }
+  const u32 kept = beam_.keepAdmitted(u32(most), kept_);
+  for (u32 i = 0; i < kept; i++) records_[i] = records_[kept_[i]];
   records_.resizeForOverwriteReserved(kept);
 }
 

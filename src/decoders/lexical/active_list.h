@@ -19,10 +19,16 @@ class ActiveList {
 
   void beginPosition();
   void beginWordEnds();
-  void append(const SearchHypothesis& made) {
+  void append(const SearchHypothesis& made) { appendAfter(made, made.state, made.score); }
+  /// A copy of `parent`, to be finished in its place. Its group and score must stay.
+  SearchHypothesis& appendAfter(const SearchHypothesis& parent, GraphState state, Cost score) {
     if (records_.count() == capacity_) prune(2 * shape_.beamWidth);
-    records_.appendReserved(made);
-    beam_.add(made.score, made.group());
+    records_.resizeForOverwriteReserved(count() + 1);
+    SearchHypothesis& made = records_.last() = parent;
+    made.state = state;
+    made.score = score;
+    beam_.add(score, made.group());
+    return made;
   }
   /// Keeps at most so many, and if it can nine tenths of twice the beam's width.
   void prune(i32 most);
@@ -35,17 +41,18 @@ class ActiveList {
   // ---- the order ----
 
   std::span<Key> order() { return order_; }
+  void sortOrder() { sorter_.sort(order_); }
   /// Orders all hypotheses by `keyOf(hypothesis)`, and leaves one of each row with the same key for which
   /// `isSame(a, b)` holds: the best, after `merge(best, other)` has been called with their indices.
   template <class KeyOf, class IsSame, class Merge>
   void mergeEqual(const KeyOf& keyOf, const IsSame& isSame, const Merge& merge) {
     order_.resizeForOverwriteReserved(count());
     for (u32 i = 0; i < count(); i++) order_[i] = {keyOf(records_[i]), i};
-    sortKeys(order());
+    sortOrder();
     u32 kept = 0;
     for (Key next : order_) {
       Key* last = kept > 0 ? &order_[kept - 1] : nullptr;
-      if (!last || last->words != next.words || !isSame(records_[last->index], records_[next.index])) {
+      if (!last || !last->hasSameWords(next) || !isSame(records_[last->index], records_[next.index])) {
         order_[kept++] = next;
         continue;
       }
@@ -64,6 +71,8 @@ class ActiveList {
   Array<SearchHypothesis, GrowExactly> records_;
   Array<PathAlternative, GrowExactly> texts_, words_;
   Array<Key, GrowExactly> order_;
+  KeySorter<7> sorter_;
+  Array<u32, GrowExactly> kept_;  ///< by `prune`
 };
 
 }  // namespace tavorine

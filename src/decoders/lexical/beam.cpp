@@ -42,6 +42,22 @@ void Beam::beginAgain() {
   leastWorst_ = 0;
 }
 
+u32 Beam::keepAdmitted(u32 most, std::span<u32> indices) {
+  // Without a branch, which would be guessed wrong every other time.
+  u32 kept = 0;
+  for (u32 i = 0, count = scores_.count(); i < count; i++) {
+    indices[kept] = i;
+    kept += admits(scores_[i], groupOf_[i]);
+  }
+  kept = std::min(kept, most);
+  for (u32 i = 0; i < kept; i++) scores_[i] = scores_[indices[i]];
+  for (u32 i = 0; i < kept; i++) groupOf_[i] = groupOf_[indices[i]];
+  scores_.resizeForOverwriteReserved(kept);
+  groupOf_.resizeForOverwriteReserved(kept);
+  leastWorst_ = 0;
+  return kept;
+}
+
 template <class CountBelow>
 Cost Beam::findThreshold(Range range, Cost previous, i32 least, i32 most, const CountBelow& countBelow) {
   Cost low = range.best, high = range.worst;

@@ -30,6 +30,8 @@ class Beam {
   }
   void findThresholds(i32 least, i32 most);
   bool admits(Cost score, u32 group) const { return score < thresholds_[group]; }
+  /// Begins again with the first so many scores that it admits. Gives their number, and the indices that they had.
+  u32 keepAdmitted(u32 most, std::span<u32> indices);
 
  private:
   struct Range {

@@ -35,6 +35,8 @@ void LexicalDecoder::reset(Context& ctx, i32 keep) {
   forgetPositions();
   search_.graphs.unbind(ctx);
   if (keep) return;
+  search_.graphs.release();
+  search_.answers.release();
   search_.active.release();
   search_.store.release();
   search_.backPointers.release();

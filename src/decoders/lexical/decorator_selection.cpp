@@ -1,5 +1,6 @@
 #include "decoders/lexical/decorator_selection.h"
 
+#include "core/remove_prefix.h"
 #include "families/graph_option.h"
 #include "families/recognition_pipeline.h"
 #include "families/resource_name.h"
@@ -16,12 +17,6 @@
 namespace tavorine {
 
 namespace {
-
-bool removePrefix(std::string_view& name, std::string_view prefix) {
-  if (!name.starts_with(prefix)) return false;
-  name.remove_prefix(prefix.size());
-  return true;
-}
 
 /// The language, then one of two encodings or none, then the lexicon.
 bool isKoreanLexiconName(std::string_view name) {

@@ -10,7 +10,10 @@ namespace {
 class FreeSearch {
  public:
   FreeSearch(Context& ctx, Search& search, i32 position, i32 span)
-      : ctx_(ctx), search_(search), stored_(search.store[position]), step_(ctx, *search.recognizer, position, span) {}
+      : ctx_(ctx),
+        search_(search),
+        stored_(search.store[position]),
+        step_(ctx, *search.recognizer, search.answers, position, span) {}
 
   /// Null: at the start of the input.
   void readAfter(const FreeReading* before);

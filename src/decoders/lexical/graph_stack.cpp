@@ -4,6 +4,7 @@
 #include "families/classifier_resource.h"
 #include "graphs/grammar_graph.h"
 #include "graphs/graph_union.h"
+#include "graphs/label_table.h"
 
 namespace tavorine {
 
@@ -54,12 +55,14 @@ void GraphStack::changed(Context& ctx) {
 
 void GraphStack::unbind(Context& ctx) {
   changed(ctx);
+  memory_.clear();
   paths.release();
 }
 
 bool GraphStack::bind(Context& ctx, CharacterRecognizer& recognizer, ClassifierResource& classifier,
                       RecognitionPipeline& pipeline, bool wordsArePartedBySpaces) {
   isCurrent_ = false;
+  memory_.clear();
   if (resourceCount(ctx) == 0) return ctx.fail(ErrorNotReady);
   const Label grammarLabel = classifier.grammarLabel(ctx);
   grammar_->setGrammarLabel(ctx, grammarLabel == LabelNone && wordsArePartedBySpaces ? LabelSpace : grammarLabel);
@@ -74,11 +77,31 @@ bool GraphStack::bind(Context& ctx, CharacterRecognizer& recognizer, ClassifierR
     groups_[i] = *top_->searchGroup(ctx, i);
     groupFlags_ |= groups_[i].flags;
   }
+  isPlain_ = top_.get() == grammar_;
+  // A decorator may add arcs with joiners, which are hidden too, without naming them among its labels.
+  const bool hasJoiner = labelOfCodePoint(ctx, *classifier.labelSet, ZeroWidthJoiner) != LabelNone;
+  mayHideArcs_ = !isPlain_ || hasJoiner || findHiddenLabel(ctx);
   request_ = {.pathTrie = &paths, .arcs = arcs_, .capacity = ArcBufferSize};
   return isCurrent_ = true;
 }
 
+bool GraphStack::findHiddenLabel(Context& ctx) {
+  const auto isShown = [](Context&, Label label, void* grammar) -> i32 {
+    return label == LabelNone || static_cast<const GrammarGraph*>(grammar)->isShown(label);
+  };
+  return !union_->forEachLabel(ctx, isShown, grammar_);
+}
+
 // ---- what a search asks ----
+
+bool GraphStack::learnArcs(Context& ctx, GraphState state, u8 skipCount, i32 position, i32 span,
+                           std::span<const GraphArc>& arcs) {
+  ExpansionRequest& request = requestFor(state, skipCount, position, span);
+  if (!isPlain_) return memory_.fetch(ctx, *top_, request, arcs);
+  request.ignoresMask = 1;
+  // Within a word, and with nothing to hide, the grammar graph would only hand the arcs on one by one.
+  return memory_.learn(ctx, mayHideArcs_ || state.has(AtWordStart) ? *top_ : *union_, request, arcs);
+}
 
 bool GraphStack::resolveClass(Context& ctx, const GraphArc& arc, i32 position, u16 hypothesis,
                               std::span<const ClassArc>& found) {

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/array.h"
+#include "decoders/lexical/arc_memory.h"
 #include "families/linguistic_graph.h"
 #include "graphs/label_path_trie.h"
 
@@ -31,6 +32,8 @@ class GraphStack {
   bool bind(Context&, CharacterRecognizer&, ClassifierResource&, RecognitionPipeline&, bool wordsArePartedBySpaces);
   /// Also lets go of all paths.
   void unbind(Context&);
+  /// Gives back the memory that is kept from search to search.
+  void release() { memory_.release(); }
   /// The graphs stay as they are, but must be bound again before the next search.
   void markOutdated() { isCurrent_ = false; }
   bool isCurrent() const { return isCurrent_; }
@@ -48,12 +51,15 @@ class GraphStack {
   /// Calls `visit` for every arc of a state, as `forEachArc` does. It must not expand another state meanwhile.
   template <Expansion expand = &LinguisticGraph::expandStateArcs, class Visit>
   bool forEachArcOf(Context& ctx, GraphState state, u8 skipCount, i32 position, i32 span, Visit&& visit) {
-    request_.state = state;
-    request_.tag = skipCount;
-    request_.positionA = u32(position);
-    request_.positionB = u32(span);
-    return forEachArc<expand>(ctx, *top_, request_, visit);
+    return forEachArc<expand>(ctx, *top_, requestFor(state, skipCount, position, span), visit);
   }
+  /// All those for a segment after the first, and much faster, but there may be arcs among them that the recognizer's
+  /// mask rules out. They hold until the next call. False: failed.
+  bool findArcs(Context& ctx, GraphState state, u8 skipCount, i32 position, i32 span, std::span<const GraphArc>& arcs) {
+    return memory_.find(state, arcs) || learnArcs(ctx, state, skipCount, position, span, arcs);
+  }
+  /// False: no word has separators or silent steps in it, and so words end only in accepting states.
+  bool mayHideArcs() const { return mayHideArcs_; }
   /// The labels that an arc with a class label stands for on one hypothesis. False: failed.
   bool resolveClass(Context&, const GraphArc&, i32 position, u16 hypothesis, std::span<const ClassArc>& found);
   /// Sets the byte of each label that the graphs can give, and clears the others.
@@ -62,6 +68,17 @@ class GraphStack {
  private:
   bool makeBottom(Context&);
   void changed(Context&);
+  bool findHiddenLabel(Context&);
+
+  ExpansionRequest& requestFor(GraphState state, u8 skipCount, i32 position, i32 span) {
+    request_.state = state;
+    request_.tag = skipCount;
+    request_.positionA = u32(position);
+    request_.positionB = u32(span);
+    request_.ignoresMask = 0;
+    return request_;
+  }
+  bool learnArcs(Context&, GraphState, u8 skipCount, i32 position, i32 span, std::span<const GraphArc>& arcs);
 
   Owned<LinguisticGraph> top_;
   GraphUnion* union_ = nullptr;
@@ -69,7 +86,11 @@ class GraphStack {
   bool isCurrent_ = false;
   Array<SearchGroup> groups_;
   u32 groupFlags_ = 0;
+  /// Without decorators on top no letters are skipped, and a state has the same arcs wherever it follows ink.
+  bool isPlain_ = false;
+  bool mayHideArcs_ = true;
 
+  ArcMemory memory_;
   ExpansionRequest request_ = {};
   GraphArc arcs_[ArcBufferSize];
   ClassArc classArcs_[ArcBufferSize];

@@ -109,7 +109,7 @@ void LexicalResultWriter::preferBestLetter(Winner& winner) {
   Winner best;
   for (u32 index = 0; index < last.inWordEnd; index++) {
     if (coversInput(index) && last[index].state.has(Accepting) && last[index].score < best.score) {
-      best = {index, &last.texts(index)[0], last[index].score};
+      best = {index, last.texts(index).data(), last[index].score};
     }
   }
   if (best.text) winner = best;
@@ -245,7 +245,7 @@ bool LexicalResultWriter::writeBlanks(PackedLabelKey key, u32 i) {
 void LexicalResultWriter::describe(LabelEntry& entry, const BackPointer& record) {
   using enum InkRole;
   const Label label = labels_.withoutLoneQuotes(record.label);
-  const bool isReserved = label >= LabelPrivate8 || label == labels_.writtenGap;
+  const bool isReserved = label >= LabelPrivate8 || (label == labels_.writtenGap && record.role != Candidate);
   if (record.isOtherClass) entry.kind |= LabelEntry::OtherShapeClass;
   if (record.isRetraced) entry.flags |= LabelEntry::IsRetraced;
   if (record.role == Replaced) entry.flags |= LabelEntry::Replaced;

@@ -34,6 +34,12 @@ struct WordStart {
   LabelPathNode* path;
 };
 
+/// Where the word starts lie that were found for a label. They serve all that ask the same about their links.
+struct KnownStarts {
+  u64 question;
+  u32 first, count;
+};
+
 /// A label of a step that is being settled.
 struct StepLabel {
   Label label;
@@ -55,10 +61,13 @@ struct Search {
 
   // Memory that the steps use again and again.
   SegmentAnswers answers;
+  Array<const GraphArc*> readableArcs;
   Array<WordStart> wordStarts;
+  Array<KnownStarts> knownStarts;
   Array<StepLabel> stepLabels;
   Array<SegmentEntry> stepSegments;
   Array<SortKey<3>> wordOrder;
+  KeySorter<3> wordSorter;
 
   const StoreShape& shape() const { return store.shape(); }
   /// A hypothesis's class within a word, where categories do not count.
@@ -68,6 +77,12 @@ struct Search {
     using enum SearchGroupKind;
     const SearchGroupKind kind = graphs.group(word.group()).kind();
     return kind != OutOfLexiconLower && kind != OutOfLexiconUpper && kind != OutOfLexiconAny && kind != Email;
+  }
+  /// Fills `readableArcs` for a state that follows ink, on the step's segments. False: failed.
+  bool findReadableArcs(Context& ctx, PathStep& step, GraphState state, u8 skipCount) {
+    std::span<const GraphArc> arcs;
+    return graphs.findArcs(ctx, state, skipCount, step.position, step.span, arcs) &&
+           answers.pickReadable(ctx, step, arcs, readableArcs);
   }
   /// Whether ink without a label may follow, as a flag of the state.
   u32 gapFlagOf(Label label) const { return !rules.isSegmentModel && labels.takesGap(label) ? u32{LabelAccepted} : 0; }
@@ -91,7 +106,7 @@ void commitPosition(Context&, Search&, i32 position);
 class FirstStep {
  public:
   /// `first` is the word's first hypothesis, and lies at this position.
-  FirstStep(Context&, const Search&, const SearchHypothesis& first, i32 position);
+  FirstStep(Context&, Search&, const SearchHypothesis& first, i32 position);
   /// `score` and the step but for its label's own cost; CostImpossible when it cannot follow that word.
   Cost after(const SearchHypothesis& wordEnd, Cost score);
 

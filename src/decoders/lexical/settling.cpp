@@ -56,6 +56,7 @@ bool Settler::canEndWord(i32 position, u32 index) {
   const SearchHypothesis& last = store_[position][index];
   if (last.enclosureKey != NoKey) return false;
   if (last.state.has(Accepting)) return true;
+  if (!search_.graphs.mayHideArcs()) return false;
   bool found = false;
   search_.graphs.forEachArcOf(ctx_, last.state, 0, position, last.span, [&](const GraphArc& arc) {
     found = arc.endKind() == EndKind::LineBreak || arc.endKind() == EndKind::Space;
@@ -143,7 +144,8 @@ bool Settler::settleWords(i32 position) {
       }
     }
   }
-  sortKeys(order.all());
+  if (!search_.wordSorter.reserve(ctx_, order.count())) return false;
+  search_.wordSorter.sort(order);
 
   TextKey offered[MostAlternatives];
   u32 offeredCount = 0;

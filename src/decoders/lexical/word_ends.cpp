@@ -54,8 +54,9 @@ bool WordEnder::endWord(u32 index) {
     along(index, arc);
     return true;
   };
-  if (!search_.labels.isLoneSlot(last.slot) && !search_.graphs.forEachArcOf<&LinguisticGraph::expandWordEndArcs>(
-                                                   ctx_, last.state, 0, position_, last.span, visit)) {
+  if (search_.graphs.mayHideArcs() && !search_.labels.isLoneSlot(last.slot) &&
+      !search_.graphs.forEachArcOf<&LinguisticGraph::expandWordEndArcs>(ctx_, last.state, 0, position_, last.span,
+                                                                        visit)) {
     return false;
   }
   if (last.state.has(Accepting))
@@ -142,7 +143,7 @@ void WordEnder::mergeEqual() {
 u32 WordEnder::putStartersFirst() {
   const std::span<ActiveList::Key> order = active_.order();
   for (ActiveList::Key& key : order) key.words.back() = 0;
-  sortKeys(order);
+  active_.sortOrder();
   u32 starters = 0;
   for (ActiveList::Key& key : order) {
     if (starters == 0 || key.words != order[starters - 1].words) {

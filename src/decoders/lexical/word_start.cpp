@@ -16,7 +16,7 @@ class WordStarter {
         labels_(search.labels),
         starts_(search.wordStarts),
         wordEnds_(search.store[position - span - 1]),
-        step_(ctx, *search.recognizer, position, span) {}
+        step_(ctx, *search.recognizer, search.answers, position, span) {}
 
   bool startAll();
 
@@ -38,6 +38,9 @@ class WordStarter {
     }
     return true;
   }
+  void beginStarts() { firstStart_ = starts_.count(); }
+  std::span<WordStart> newStarts() { return starts_.all().subspan(firstStart_); }
+  bool findStarts(const GraphArc&, i8 slot, std::span<WordStart>& found);
   WordStart* find(i8 slot);
   WordStart* add(i8 slot, Label, LabelPathNode*);
   void tryAfter(u32 index, WordStart&);
@@ -49,7 +52,8 @@ class WordStarter {
   Context& ctx_;
   Search& search_;
   const SearchLabels& labels_;
-  Array<WordStart>& starts_;  ///< of the present arc
+  Array<WordStart>& starts_;  ///< of the present state
+  u32 firstStart_ = 0;        ///< those from here on are being looked for
   StoredPosition& wordEnds_;
   u32 first_ = 0, end_ = 0;  ///< the word ends that lead to the present state
   ScoredStep step_;
@@ -63,9 +67,12 @@ bool WordStarter::startAll() {
     }
     // Stops at the first way on, and leaves the step set for it.
     const bool isDeadEnd = forEachWay([](u32) { return false; });
-    if (!isDeadEnd && !search_.graphs.forEachArcOf(ctx_, head.nextState, head.skipCount, step_.position, step_.span,
-                                                   [&](const GraphArc& arc) { return along(arc); })) {
-      return false;
+    if (isDeadEnd) continue;
+    if (!search_.findReadableArcs(ctx_, step_, head.nextState, head.skipCount)) return false;
+    starts_.clear();
+    search_.knownStarts.clear();
+    for (const GraphArc* arc : search_.readableArcs) {
+      if (!along(*arc)) return false;
     }
   }
   return true;
@@ -78,7 +85,6 @@ bool WordStarter::along(const GraphArc& arc) {
   step_.groupKind = search_.graphs.group(u32(arc.state().group())).kind();
   const bool endsWord = arc.state().has(Accepting) && !(arc.kind & BeginsEnclosure);
   if (isClassLabel(arc.label)) return readClass(arc, endsWord);
-  if (!search_.answers.canBe(ctx_, step_, arc.label)) return true;
   return labels_.isInkGap(arc.label) ? readGap(arc) : readLetter(arc, endsWord);
 }
 
@@ -86,7 +92,7 @@ bool WordStarter::along(const GraphArc& arc) {
 
 /// Of the step's hypothesis; slot -1: in any class.
 WordStart* WordStarter::find(i8 slot) {
-  for (WordStart& start : starts_) {
+  for (WordStart& start : newStarts()) {
     if (start.hypothesis == step_.hypothesis && (slot < 0 || start.slot == slot)) return &start;
   }
   return nullptr;
@@ -100,7 +106,7 @@ WordStart* WordStarter::add(i8 slot, Label label, LabelPathNode* path) {
 
 void WordStarter::tryAfter(u32 index, WordStart& start) {
   step_.start(wordEnds_[index].score);
-  if (!step_.boundary() || !step_.context() || step_.score >= start.score) return;
+  if (!step_.link() || step_.score >= start.score) return;
   start.score = step_.score;
   start.parentIndex = u16(index);
   start.partsWithoutSpace = step_.partsWithoutSpace;
@@ -112,6 +118,22 @@ bool WordStarter::tryAfter(u32 index, const GraphArc& arc, i8 slot) {
   if (!start && !(start = add(slot, arc.label, arc.path))) return false;
   tryAfter(index, *start);
   return true;
+}
+
+/// For the label that is read. Letters of the same kind and class follow the same word ends, so that is looked for
+/// once. False: no memory.
+bool WordStarter::findStarts(const GraphArc& arc, i8 slot, std::span<WordStart>& found) {
+  Array<KnownStarts>& known = search_.knownStarts;
+  step_.hypothesis = NoIndex;  // the question is about all of them
+  const u64 question = step_.linkQuestion();
+  if (const KnownStarts* same = std::ranges::find(known, question, &KnownStarts::question); same != known.end()) {
+    found = starts_.all().subspan(same->first, same->count);
+    return true;
+  }
+  beginStarts();
+  if (!forEachWay([&](u32 index) { return tryAfter(index, arc, slot); })) return false;
+  found = newStarts();
+  return !step_.isListed() || known.append(ctx_, {question, firstStart_, u32(found.size())});
 }
 
 /// Adds what does not depend on the word before.
@@ -142,10 +164,12 @@ SearchHypothesis WordStarter::hypothesisOf(const GraphArc& arc, const WordStart&
 bool WordStarter::readLetter(const GraphArc& arc, bool endsWord) {
   for (i8 slot : labels_.readingsOf(arc.label, endsWord)) {
     if (slot < 0) continue;
-    starts_.clear();
     step_.read(arc.label, labels_.classOf(slot));
-    if (!forEachWay([&](u32 index) { return tryAfter(index, arc, slot); })) return false;
-    for (const WordStart& start : starts_) {
+    std::span<WordStart> found;
+    if (!findStarts(arc, slot, found)) return false;
+    for (WordStart& start : found) {
+      start.slot = slot;
+      start.path = arc.path;
       if (finishStep(arc, start)) search_.active.append(hypothesisOf(arc, start));
     }
   }
@@ -154,7 +178,7 @@ bool WordStarter::readLetter(const GraphArc& arc, bool endsWord) {
 
 /// A class stands only for its best label on each hypothesis here, and that goes on in its first class.
 bool WordStarter::readClass(const GraphArc& arc, bool endsWord) {
-  starts_.clear();
+  beginStarts();
   const auto resolve = [&]() -> WordStart* {
     std::span<const ClassArc> found;
     if (!search_.graphs.resolveClass(ctx_, arc, step_.position, step_.hypothesis, found)) return nullptr;
@@ -173,7 +197,7 @@ bool WordStarter::readClass(const GraphArc& arc, bool endsWord) {
     });
     if (!tried) return false;
   }
-  for (const WordStart& start : starts_) {
+  for (const WordStart& start : newStarts()) {
     step_.read(start.label, labels_.classOf(start.slot));
     if (finishStep(arc, start)) search_.active.append(hypothesisOf(arc, start));
   }
@@ -184,10 +208,10 @@ bool WordStarter::readClass(const GraphArc& arc, bool endsWord) {
 bool WordStarter::readGap(const GraphArc& arc) {
   const i8 ownSlot = labels_.slotOf(arc.label);
   if (ownSlot < 0) return true;
-  starts_.clear();
+  beginStarts();
   step_.read(arc.label, labels_.classOf(ownSlot));
   if (!forEachWay([&](u32 index) { return tryAfter(index, arc, wordEnds_[index].slot); })) return false;
-  for (const WordStart& start : starts_) {
+  for (const WordStart& start : newStarts()) {
     if (!finishStep(arc, start)) continue;
     SearchHypothesis made = hypothesisOf(arc, start);
     const SearchHypothesis& parent = wordEnds_[start.parentIndex];
@@ -231,8 +255,8 @@ SearchHypothesis firstOfWord(Context& ctx, const Search& search, const GraphArc&
           .classBefore = NoIndex};
 }
 
-FirstStep::FirstStep(Context& ctx, const Search& search, const SearchHypothesis& first, i32 position)
-    : ctx_(ctx), labels_(search.labels), step_(ctx, *search.recognizer, position, first.span) {
+FirstStep::FirstStep(Context& ctx, Search& search, const SearchHypothesis& first, i32 position)
+    : ctx_(ctx), labels_(search.labels), step_(ctx, *search.recognizer, search.answers, position, first.span) {
   step_.hypothesis = first.hypothesis;
   step_.kind = first.stepKind();
   step_.skipCount = first.skipCount;
@@ -245,7 +269,7 @@ Cost FirstStep::after(const SearchHypothesis& wordEnd, Cost score) {
   if (!mayFollow_) return CostImpossible;
   step_.follow(wordEnd, labels_.classOf(wordEnd.slot));
   step_.start(score);
-  return step_.boundary() && step_.context() ? step_.score : CostImpossible;
+  return step_.link() ? step_.score : CostImpossible;
 }
 
 }  // namespace tavorine

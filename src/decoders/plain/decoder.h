@@ -75,6 +75,10 @@ class PlainDecoder final : public RecognitionDecoder {
   // The search at one position, in search.cpp.
   static constexpr u16 Unranked = 65535;
   bool findHypotheses(Context&, i32 position);
+  using Trial = void (PlainDecoder::*)(Context&, const PathStep& segment, NBestList&);
+  bool trySegments(Context&, i32 position, Trial, NBestList&);
+  void tryFavourites(Context&, const PathStep& segment, NBestList&);
+  Cost labelCostLimit(const NBestList&) const;
   void tryLabels(Context&, const PathStep& segment, NBestList&);
   void tryReadings(Context&, const PathStep& segment, Label, u16 rank, NBestList&);
   void tryLabel(Context&, const PathStep& segment, Label, u16 rank, LabelClass, JoiningForms, NBestList&);

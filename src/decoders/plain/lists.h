@@ -42,7 +42,13 @@ class NBestList : public BoundedList<PlainHypothesis> {
   using BoundedList::BoundedList;
 
   /// What a record must stay below to get in.
-  PathCost worstScore() const { return isFull() && count() ? end()[-1].score : NoPath; }
+  PathCost worstScore() const { return isFull() && count() ? std::min(end()[-1].score, limit_) : limit_; }
+  /// Empties the list for a search that finds at least these records again: nothing worse than they can stay then.
+  void startOver() {
+    const PathCost limit = isFull() && count() ? end()[-1].score + 1 : NoPath;
+    while (count()) remove(end() - 1);
+    limit_ = limit;
+  }
 
   /// After those of equal score. Of two records with the same path the better one stays, at the place of the first.
   void insert(const PlainHypothesis& made) {
@@ -57,6 +63,9 @@ class NBestList : public BoundedList<PlainHypothesis> {
   void close() {
     if (!isFull()) end()->score = NoPath;
   }
+
+ private:
+  PathCost limit_ = NoPath;
 };
 
 class PlainLists {

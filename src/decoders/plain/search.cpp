@@ -6,7 +6,8 @@
 //
 // What is pruned: only the recognizer's 20 best labels of a segment are tried, where it ranks them, and of a position
 // only the best few hypotheses stay (the resource says how many, as a rule 5). A step is left unasked only when even
-// the least that the recognizer vouches for could not bring it into the list.
+// the least that the recognizer vouches for could not bring it into the list, and so is a label. To know early what it
+// takes to get in, a trial run fills the list with the first few labels of each segment.
 //
 // Ties: the first predecessor wins, a join wins against a space, and in a list the older record stays ahead. Segments
 // come by span, the shortest first, and labels by rank.
@@ -100,6 +101,19 @@ Cost PlainDecoder::costAfter(Context& ctx, PathStep& step, const Predecessor& be
 
 bool PlainDecoder::findHypotheses(Context& ctx, i32 position) {
   NBestList found(lists_.hypotheses(position));
+  // Ranked labels come best first anyway.
+  if (!ranksLabels_ && recognizer_->leastStepCost > CostLowest) {
+    if (!trySegments(ctx, position, &PlainDecoder::tryFavourites, found)) return false;
+    found.startOver();
+  }
+  if (!trySegments(ctx, position, &PlainDecoder::tryLabels, found)) return false;
+  for (PlainHypothesis& made : found)
+    made.confidence = confidenceIn(ctx, *recognizer_, position, made.hypothesis, made.label);
+  found.close();
+  return true;
+}
+
+bool PlainDecoder::trySegments(Context& ctx, i32 position, Trial trial, NBestList& found) {
   const i32 spanCount = std::min(recognizer_->getSpanCount(ctx, position), position + 1);
   const u32 hypothesisCount = recognizer_->hypothesisCount(ctx, position);
   for (i32 span = 0; span < spanCount; span++) {
@@ -107,13 +121,32 @@ bool PlainDecoder::findHypotheses(Context& ctx, i32 position) {
     for (u32 hypothesis = 0; hypothesis < hypothesisCount; hypothesis++) {
       if (recognizer_->getSpanIndex(ctx, position, i32(hypothesis)) != span) continue;
       const PathStep segment = stepOnto(position, span, u16(hypothesis));
-      if (findPredecessors(ctx, segment)) tryLabels(ctx, segment, found);
+      if (findPredecessors(ctx, segment)) (this->*trial)(ctx, segment, found);
     }
   }
-  for (PlainHypothesis& made : found)
-    made.confidence = confidenceIn(ctx, *recognizer_, position, made.hypothesis, made.label);
-  found.close();
   return true;
+}
+
+void PlainDecoder::tryFavourites(Context& ctx, const PathStep& segment, NBestList& found) {
+  for (u16 rank = 0; rank < std::min(basis_.listLength, RankCount); rank++) {
+    const Label label = recognizer_->getRankedLabel(ctx, segment.position, segment.hypothesis, rank);
+    if (label == LabelNone) break;
+    // A label may be ranked twice.
+    const auto isSame = [&](const PlainHypothesis& made) {
+      return made.label == label && made.hypothesis == segment.hypothesis;
+    };
+    if (label < basis_.labelCount && std::ranges::none_of(found, isSame)) {
+      tryReadings(ctx, segment, label, Unranked, found);
+    }
+  }
+}
+
+/// What a label must cost less than on the present segment to have a chance.
+Cost PlainDecoder::labelCostLimit(const NBestList& found) const {
+  if (found.worstScore() == NoPath) return CostImpossible;
+  // The first predecessor is the best one.
+  const PathCost before = predecessors_.empty() ? 0 : predecessors_[0].last->score + recognizer_->leastStepCost;
+  return Cost(std::clamp<PathCost>(found.worstScore() - before, CostLowest, CostImpossible));
 }
 
 void PlainDecoder::tryLabels(Context& ctx, const PathStep& segment, NBestList& found) {
@@ -124,7 +157,13 @@ void PlainDecoder::tryLabels(Context& ctx, const PathStep& segment, NBestList& f
       if (label < basis_.labelCount) tryReadings(ctx, segment, label, rank, found);
     }
   } else {
-    for (u32 label = 0; label < basis_.labelCount; label++) tryReadings(ctx, segment, Label(label), Unranked, found);
+    const std::span<const Cost> least = recognizer_->leastLabelCosts;
+    Cost limit = labelCostLimit(found);
+    for (u32 label = 0; label < basis_.labelCount; label++) {
+      if (label < least.size() && least[label] >= limit) continue;
+      tryReadings(ctx, segment, Label(label), Unranked, found);
+      limit = labelCostLimit(found);
+    }
   }
 
   const bool startsInput = segment.previousStartPosition < 0;

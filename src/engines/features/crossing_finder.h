@@ -1,7 +1,10 @@
-// Finds the places where strokes cross themselves or each other, and the loops that they close. Segments are kept in
-// the cells of a coarse grid, so that each is compared only with those that began nearby: in its own cell or in the
-// next ones to the right and below. Crossings at the other borders are missed. For handwriting that is one in five with
-// cells of 2 steps and one in a hundred with cells of 16.
+// Finds the places where strokes cross themselves or each other, and the loops that they close. Each segment is
+// compared with the earlier ones that begin within two steps of it. Those are picked from all, eight at a time: that is
+// quadratic, but for the hundred or so points of a character several times as fast as keeping lists by place.
+//
+// Networks have learnt that some crossings are missed. The ink lies under a coarse grid, and a crossing counts only if
+// the earlier segment begins in the same cell as the later one, or in the next ones to the right and below. For
+// handwriting that loses one in five with cells of 2 steps and one in a hundred with cells of 16.
 #pragma once
 
 #include "core/ink/ink_sequences.h"
@@ -20,31 +23,39 @@ class CrossingFinder {
   void reset() { loopCount_ = 0; }
 
  private:
-  static constexpr i32 GridSide = 100;
-  static constexpr i32 None = -1;
-
   struct Segment {
     Point<i32> start, end;
     i32 length;
-    Point<i32> low, high;  ///< the ends by y
-    i32 slope;             ///< Q10; y = (slope x + offset) >> 10, unless the segment is vertical
-    i64 offset;
+    bool isUpright;  ///< its longer extent is that in y,
+    i32 from, to;    ///< and goes so far
     u32 stroke;
     u32 point;  ///< its start
-    u32 cell;
-    i32 next;  ///< in the same cell
-    bool vertical() const { return low.x == high.x; }
+
+    /// Whether a point of its line lies on it. The longer extent decides.
+    bool holds(Point<i64> at) const {
+      const i64 along = isUpright ? at.y : at.x;
+      return from <= along && along <= to;
+    }
   };
-  static Segment segmentBetween(Point<i16> start, Point<i16> end);
-  static bool holds(const Segment&, i64 x, i64 y);
-  static bool intersect(const Segment& current, const Segment& earlier, Point<i64>& at);
-  void compare(const Segment& current, u32 cell, u32 reach, std::span<u16> traits);
+  struct Crossing {
+    u32 earlier;
+    Point<i64> at;
+  };
+  struct Grid {
+    i32 side, columns, rows;
+  };
+
+  bool makeRoom(Context&, u32 pointCount);
+  void listSegments(const PointSequenceList&);
+  void listCrossings(u32 current, u32 reach, u16 reachAlongAxis);
+  void markCrossings(const Segment& current, const Grid&, std::span<u16> traits);
   void markCrossing(const Segment& current, const Segment& earlier, Point<i64> at, std::span<u16> traits);
 
   i32 cellSteps_ = 0;
   i32 loopCount_ = 0;
-  Array<i32> heads_;  ///< the newest segment of each cell; all None between calls
   Array<Segment> segments_;
+  Array<u16> xs_, ys_;         ///< where each segment starts, filled up to a multiple of eight
+  Array<Crossing> crossings_;  ///< of one segment with earlier ones
 };
 
 }  // namespace tavorine

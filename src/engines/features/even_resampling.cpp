@@ -54,14 +54,11 @@ bool resampleStroke(Context& ctx, std::span<const Point<i16>> stroke, const Scal
   for (const Point<i16> next : stroke.subspan(1)) {
     const GridPoint point = scaled(next);
     const i32 length = distance(from, point);
-    const i32 count = length * 1024 / step;
-    if (count == 0) continue;
-    if (!to.points.reserve(ctx, u64(to.points.count()) + u32(count))) return false;
     GridPoint placed = from;
-    for (i32 i = 1; i <= count; i++) {
-      const i32 part = i * step / length, rest = 1024 - part;
+    for (i32 walked = step; walked <= length * 1024; walked += step) {
+      const i32 part = walked / length, rest = 1024 - part;
       placed = {(point.x * part + 512 + from.x * rest) >> 10, (point.y * part + 512 + from.y * rest) >> 10};
-      append(ctx, to, placed);
+      if (!append(ctx, to, placed)) return false;
     }
     from = placed;
   }

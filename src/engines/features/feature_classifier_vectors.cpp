@@ -118,10 +118,9 @@ void FeatureClassifier::writeDirections(VectorWriter& vector) const {
       if (unit != 0) {
         const auto feature = [&](i64 length) { return ratioQ10(2 * length, unit) - 1024; };
         for (u32 d = 0; d < 8; d++) features[d] = feature(lengths[d]);
-        features[8] = feature(lengths[E] + lengths[W]);
-        features[9] = feature(lengths[NE] + lengths[SW]);
-        features[10] = feature(lengths[N] + lengths[S]);
-        features[11] = feature(lengths[SE] + lengths[NW]);
+        // Opposite directions together. Few models have these, and each takes a division.
+        for (u32 d = 0; d < 4 && directions_.featureBits >> 8 != 0; d++)
+          features[8 + d] = feature(lengths[d] + lengths[d + 4]);
       }
       vector.put(directions_.featureBits, features);
     }

@@ -3,6 +3,8 @@
 // features. Only pixels that are set are ever visited.
 #pragma once
 
+#include <array>
+
 #include "core/ink/ink_sequences.h"
 
 namespace tavorine {
@@ -26,22 +28,31 @@ class InkRaster {
   void releasePixels() { pixels_.release(); }
 
  private:
-  /// What is known of every row, column or diagonal.
-  enum AxisLine { RowRuns, ColumnRuns, Left, Top, Right, Bottom, AxisLineCount };
-  enum DiagonalLine { RisingRuns, FallingRuns, RisingTop, FallingTop, RisingBottom, FallingBottom, DiagonalLineCount };
+  /// How far the box around some pixels lies from each edge of the picture. Two boxes are joined in one instruction,
+  /// and that of a line's pixels tells how far its first pixel lies from both of its ends.
+  using Margins = i16 __attribute__((vector_size(8)));
+  enum Edge { Left, Top, Right, Bottom };
+  /// Rising diagonals have the same x + y, falling ones the same x - y.
+  enum Direction { Rows, Columns, Rising, Falling };
+
   i32 rowLength() const { return side_ + 2; }
   u8* cellAt(i32 x, i32 y) { return grid_.data() + (x + 1) + (y + 1) * rowLength(); }
-  u16* axis(AxisLine line) { return lines_.data() + line * side_; }
-  u16* diagonal(DiagonalLine line) { return lines_.data() + AxisLineCount * side_ + line * (2 * side_ - 1); }
-  void set(i32 x, i32 y);
-  void startLines();
-  void scanAxes();
-  void scanDiagonals();
+  i32 diagonalCount() const { return 2 * side_ - 1; }
+  /// Where the lines of a direction begin in `runs_` and `margins_`.
+  i32 firstLine(Direction direction) const { return direction == Falling ? 4 * side_ + 1 : direction * side_; }
+  template <class Draw>
+  bool draw(Context&, u32 mostPixels, Draw);
+  void scanLines();
+  /// In the order of the features: runs in two directions, then how far the first pixels lie from four sides.
+  using ZoneSums = std::array<i32, 6>;
+  ZoneSums sumAxes(i32 zone) const;
+  ZoneSums sumDiagonals(i32 zone) const;
 
   i32 zoneCount_ = 0, zoneSize_ = 0, side_ = 0;
   bool diagonals_ = false;
   Array<u8> grid_;  ///< with an empty border; all 0 while nothing is drawn
-  Array<u16> lines_;
+  Array<u32> runs_;
+  Array<Margins> margins_;
   Array<u32> reciprocals_;  ///< of the lengths of diagonals, in place of a thousand divisions a picture
   Array<Point<i16>, GrowBySteps<64>> pixels_;
 };

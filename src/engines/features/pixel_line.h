@@ -21,10 +21,11 @@ void forEachPixelOfLine(i32 x0, i32 y0, i32 x1, i32 y1, Visit visit) {
   i32 error = 2 * minor - major;
   visit(x0, y0);
   for (i32 i = 0; i < major; i++) {
-    const bool diagonal = error >= 0;
-    if (!steep || diagonal) x0++;
-    if (steep || diagonal) y0 += down;
-    error += 2 * (diagonal ? minor - major : minor);
+    // By masks: branches would be mispredicted at every few pixels.
+    const i32 diagonal = ~(error >> 31);
+    x0 += (diagonal & 1) | !steep;
+    y0 += down & (diagonal | -i32(steep));
+    error += 2 * minor - (diagonal & 2 * major);
     visit(x0, y0);
   }
 }

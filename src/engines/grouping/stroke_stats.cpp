@@ -17,27 +17,18 @@ constexpr f32 NoCost = 1e10f;
 constexpr f32 FirstRunCost = 0.05f, SpreadWeight = 1.1f, ClosenessWeight = 0.5f;
 
 /// Width and height, each at least 1.
-Point<f32> sizeOf(std::span<const Point<f32>> points) {
-  const Box box = boundsOfPointsF32(points);
+Point<f32> sizeOf(const Box& box) {
   return {std::max(1.0f, box.maxX - box.minX), std::max(1.0f, box.maxY - box.minY)};
 }
 
-struct RunStatistics {
-  Point<f32> size, mean;
-  f32 spread;  ///< standard deviation along the writing, in scales
-};
-
-RunStatistics strokeMeanDeviation(Context& ctx, std::span<const Point<f32>> points, bool horizontal, f32 scale) {
-  const f32 count = f32(points.size());
-  Point<f32> sum{0, 0};
-  for (const Point<f32> point : points) sum = {sum.x + point.x, sum.y + point.y};
-  const Point<f32> mean{sum.x / count, sum.y / count};
+/// The standard deviation along the writing, in scales.
+f32 strokeMeanDeviation(Context& ctx, std::span<const Point<f32>> points, Point<f32> mean, bool horizontal, f32 scale) {
   f32 squares = 0;
   for (const Point<f32> point : points) {
     const f32 offset = horizontal ? point.x - mean.x : point.y - mean.y;
     squares += offset * offset;
   }
-  return {sizeOf(points), mean, f32(ctx.maths->hostSqrt(f64(squares / count)) / f64(scale))};
+  return f32(ctx.maths->hostSqrt(f64(squares / f32(points.size()))) / f64(scale));
 }
 
 /// A part of a character may be as small as it likes.
@@ -120,7 +111,7 @@ bool StrokeStatsHelper::estimateScale(Context& ctx) {
   Array<f32> widths, heights;
   if (!widths.reserve(ctx, count) || !heights.reserve(ctx, count)) return false;
   for (u32 kept = 0; kept < count; kept++) {
-    const Point<f32> size = sizeOf(keptInk_.sequence(kept));
+    const Point<f32> size = sizeOf(boundsOfPointsF32(keptInk_.sequence(kept)));
     widths.appendReserved(size.x);
     heights.appendReserved(size.y);
   }
@@ -133,18 +124,27 @@ bool StrokeStatsHelper::estimateScale(Context& ctx) {
 
 void StrokeStatsHelper::fillCell(Context& ctx, u32 kept, u32 span) {
   const u32 first = kept - span;
-  const RunStatistics run = strokeMeanDeviation(ctx, keptPoints(first, kept + 1), horizontal_, scale_);
-  const f32 sizeCost = extentCost(run.size.y, scale_) + extentCost(run.size.x, scale_);
+  const std::span<const Point<f32>> points = keptPoints(first, kept + 1), added = keptInk_.sequence(kept);
+  const bool carriesOn = points.size() > added.size();
+  Point<f32> sum = carriesOn ? cell(kept - 1, span - 1).sum : Point<f32>{0, 0};
+  Box box = carriesOn ? cell(kept - 1, span - 1).box : boundsOfPointsF32(added);
+  for (const auto [x, y] : added) {
+    sum = {sum.x + x, sum.y + y};
+    box = {std::min(box.minX, x), std::min(box.minY, y), std::max(box.maxX, x), std::max(box.maxY, y)};
+  }
+  const Point<f32> mean = {sum.x / f32(points.size()), sum.y / f32(points.size())}, size = sizeOf(box);
+  const f32 spread = strokeMeanDeviation(ctx, points, mean, horizontal_, scale_);
+  const f32 sizeCost = extentCost(size.y, scale_) + extentCost(size.x, scale_);
   SegmentationCell& best = cell(kept, span);
-  best = {NoCost, 0, {0, 0}};
+  best = {NoCost, 0, {0, 0}, sum, box};
   const auto consider = [&](f32 cost, u32 previousSpan) {
-    if (cost < best.cost) best = {cost, u16(previousSpan), run.mean};
+    if (cost < best.cost) best = {cost, u16(previousSpan), mean, sum, box};
   };
-  if (first == 0) consider(sizeCost + FirstRunCost + SpreadWeight * run.spread, span);
+  if (first == 0) consider(sizeCost + FirstRunCost + SpreadWeight * spread, span);
   for (u32 previousSpan = 0; previousSpan < std::min(LongestRun, first); previousSpan++) {
     const SegmentationCell& previous = cell(first - 1, previousSpan);
-    const f32 closenessCost = ClosenessWeight * closeness(run.mean, previous.mean);
-    consider(sizeCost + previous.cost + closenessCost + SpreadWeight * run.spread, previousSpan);
+    const f32 closenessCost = ClosenessWeight * closeness(mean, previous.mean);
+    consider(sizeCost + previous.cost + closenessCost + SpreadWeight * spread, previousSpan);
   }
 }
 

@@ -42,6 +42,8 @@ class StrokeStatsHelper final : public LightObject {
     f32 cost;
     u16 previousSpan;  ///< strokes of the run before, less one
     Point<f32> mean;   ///< of the last run
+    Point<f32> sum;    ///< of its points; with the box it is carried on by the run that is one stroke longer
+    Box box;
   };
   /// What an update leaves as it is.
   struct Frozen {

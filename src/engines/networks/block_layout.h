@@ -2,17 +2,19 @@
 // the size, then to set the pointers.
 #pragma once
 
+#include <algorithm>
+
 #include "core/array.h"
 
 namespace tavorine {
 
 class BlockLayout {
  public:
-  /// Each array starts on a 16-byte boundary, zeroed.
+  /// Each array starts zeroed, and so that no load of a whole vector register reaches into two cache lines.
   template <class T>
   void place(T*& array, u64 count) {
     if (start_) array = reinterpret_cast<T*>(start_ + size_);
-    size_ += (count * sizeof(T) + 15) / 16 * 16;
+    size_ += (count * sizeof(T) + Alignment - 1) / Alignment * Alignment;
   }
 
   /// `arrange` is called with a layout and places the arrays.
@@ -20,14 +22,17 @@ class BlockLayout {
   static bool allocate(Context& ctx, Array<u8, GrowExactly>& block, Arrange arrange) {
     BlockLayout layout;
     arrange(layout);
-    if (!block.assign(ctx, layout.size_, 0)) return false;
+    if (!block.resizeForOverwrite(ctx, layout.size_ + Alignment)) return false;
+    std::fill(block.begin(), block.end(), u8{0});
     layout = {};
-    layout.start_ = block.data();
+    layout.start_ = block.data() + (0 - uintptr_t(block.data())) % Alignment;
     arrange(layout);
     return true;
   }
 
  private:
+  static constexpr u32 Alignment = 32;
+
   u8* start_ = nullptr;
   u64 size_ = 0;
 };

@@ -20,14 +20,15 @@ void FixedMatrix::arrange(BlockLayout& layout, Format format, u32 columns, u32 r
   }
 }
 
-void FixedMatrix::sumFrom(u32 firstUnit, const i16* input, u32 count, const u8* selected, i32* sums) const {
-  if (format_ == SixteenBits) {
-    return kernels_->sumRowsI16(input, wordsOf(firstUnit), stride_, count, selected, sums);
-  }
-  kernels_->sumRowsI8(input, bytesOf(firstUnit), stride_, count, selected, sums);
-  for (u32 i = 0; i < count; i++) {
-    if (!selected || selected[i]) sums[i] = i32(u32(sums[i]) * scales_[firstUnit + i]);
-  }
+void FixedMatrix::sumUnits(const i16* input, UnitList units, i32* sums) const {
+  if (format_ == SixteenBits) return kernels_->words.sumRows(input, words_, stride_, units, sums);
+  kernels_->bytes.sumRows(input, bytes_, stride_, units, sums);
+  units.forEach([sums, scales = scales_](size_t unit) { sums[unit] = i32(u32(sums[unit]) * scales[unit]); });
+}
+
+i32 FixedMatrix::sumUnit(const i16* input, u32 unit) const {
+  if (format_ == SixteenBits) return kernels_->words.sumRow(input, wordsOf(unit), stride_);
+  return i32(u32(kernels_->bytes.sumRow(input, bytesOf(unit), stride_)) * scales_[unit]);
 }
 
 /// The scale is the smallest that brings the row's values into a byte, but at most a quarter of 1.0 and what its own

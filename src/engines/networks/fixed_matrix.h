@@ -19,15 +19,9 @@ class FixedMatrix {
 
   void arrange(BlockLayout&, Format, u32 columns, u32 rows);
 
-  /// Stores the sums of the target units from 1 on that `selected` names (null: all).
-  void sumUnits(const i16* input, u32 count, const u8* selected, i32* sums) const {
-    sumFrom(1, input, count, selected, sums);
-  }
-  i32 sumUnit(const i16* input, u32 unit) const {
-    i32 sum;
-    sumFrom(unit, input, 1, nullptr, &sum);
-    return sum;
-  }
+  /// Stores `sums[unit]` for the listed target units.
+  void sumUnits(const i16* input, UnitList, i32* sums) const;
+  i32 sumUnit(const i16* input, u32 unit) const;
 
   /// The target units below `rowCount`. A matrix can be read from the other format too.
   template <class Form>
@@ -40,7 +34,6 @@ class FixedMatrix {
  private:
   i16* wordsOf(u32 unit) const { return words_ + size_t(unit - 1) * stride_; }
   i8* bytesOf(u32 unit) const { return bytes_ + size_t(unit - 1) * stride_; }
-  void sumFrom(u32 firstUnit, const i16* input, u32 count, const u8* selected, i32* sums) const;
   template <class ValueOf>
   void scaleRow(u32 unit, ValueOf valueOf, u32 fractionBits);
   bool readOtherFormat(FormReader&, u32 rowCount, u32 fractionBits);

@@ -30,6 +30,33 @@ constexpr i32 softmaxCeiling(u32 fractionBits) {
   return (FixedMathsTables::LastExp << expShift(fractionBits)) - expBias(fractionBits);
 }
 
+/// Towards zero, as a division does, which takes far longer.
+constexpr i64 divideByOne(i64 value, u32 fractionBits) {
+  return (value < 0 ? value + (1 << fractionBits) - 1 : value) >> fractionBits;
+}
+
+/// About 25 e^x of a sum x after a shift that is not negative: `fixedExp` without its 64 bits and its branch.
+struct Exponential {
+  Exponential(u32 fractionBits, i32 shift) : least(shift - expBias(fractionBits)), rowShift(expShift(fractionBits)) {}
+  i32 operator()(i32 sum) const {
+    const u32 row = (u32(std::max(sum, least)) - u32(least)) >> rowShift;
+    return fixedMathsTables.exp[std::min(row, u32(FixedMathsTables::LastExp))];
+  }
+  i32 least;  ///< up to here it is 0
+  u32 rowShift;
+};
+
+/// Divides numbers below 2^31 exactly, by multiplying with the reciprocal rounded up, and shifts them right.
+struct Divider {
+  Divider(u32 divisor, u32 thenShift) {
+    const u32 places = 31 + u32(std::bit_width(divisor - 1));
+    reciprocal = u32((u64{1} << places) / divisor + 1);
+    shift = places + std::min(thenShift, 63 - places);
+  }
+  u32 operator()(u32 number) const { return u32(u64(number) * reciprocal >> shift); }
+  u32 reciprocal, shift;
+};
+
 /// The table's value for e^0.
 constexpr f64 ExpOfZero = 25;
 
@@ -54,44 +81,38 @@ bool FixedPointMlp::init(Context& ctx, const NetworkShape& shape, i16* inputs, c
       layout.place(outputs->prob, shape.outputCount);
     }
   };
-  return BlockLayout::allocate(ctx, block_, arrange);
+  if (!BlockLayout::allocate(ctx, block_, arrange)) return false;
+  outputsQ15_ = outputs_.prob;
+  return true;
 }
 
 bool FixedPointMlp::computeHidden(Context&) {
   if (!hidden_) return true;
-  first_.sumUnits(inputs_, shape_.hiddenCount - 1, nullptr, sums_ + 1);
-  for (u32 unit = 1; unit < shape_.hiddenCount; unit++) {
-    hidden_[unit] = i16(fixedTanh(sums_[unit], tanhShift(fractionBits_)));
-  }
+  const UnitList units = {shape_.hiddenCount - 1};
+  first_.sumUnits(inputs_, units, sums_);
+  units.forEach([this, shift = tanhShift(fractionBits_)](size_t i) { hidden_[i] = i16(fixedTanh(sums_[i], shift)); });
   hidden_[0] = i16(one());
   return true;
 }
 
-void FixedPointMlp::sumOutputs(Context& ctx, const u8* mask) {
+UnitList FixedPointMlp::sumOutputs(Context& ctx, const u8* mask) {
   computeHidden(ctx);
-  last_.sumOutputs(lastInputs(), mask, sums_);
+  return last_.sumOutputs(lastInputs(), mask, sums_);
 }
 
 bool FixedPointMlp::evaluateLinearMasked(Context& ctx, const u8* mask) {
-  sumOutputs(ctx, mask);
-  shape_.select(mask).forEach([&](u32 i) { outputs_.values[i] = sums_[i]; });
+  sumOutputs(ctx, mask).forEach([&](size_t i) { outputs_.values[i] = sums_[i]; });
   return true;
 }
 
-/// About 25 e^x of a sum x after the shift.
-i32 FixedPointMlp::exponential(i32 sum, i32 shift) const {
-  return fixedExp(clampTo<i32>(i64(sum) - shift), expShift(fractionBits_), expBias(fractionBits_));
-}
-
 bool FixedPointMlp::evaluateExpMasked(Context& ctx, const u8* mask) {
-  sumOutputs(ctx, mask);
-  shape_.select(mask).forEach([&](u32 i) { outputs_.values[i] = exponential(sums_[i], 0); });
+  const Exponential exponential(fractionBits_, 0);
+  sumOutputs(ctx, mask).forEach([&](size_t i) { outputs_.values[i] = exponential(sums_[i]); });
   return true;
 }
 
 bool FixedPointMlp::evaluateLogisticMasked(Context& ctx, const u8* mask) {
-  sumOutputs(ctx, mask);
-  shape_.select(mask).forEach([&](u32 i) {
+  sumOutputs(ctx, mask).forEach([&](size_t i) {
     outputs_.values[i] = fixedSigmoid(sums_[i], logisticShift(fractionBits_));
     outputs_.prob[i] = outputs_.values[i] << (15 - fractionBits_);
   });
@@ -101,28 +122,36 @@ bool FixedPointMlp::evaluateLogisticMasked(Context& ctx, const u8* mask) {
 bool FixedPointMlp::evaluateOutput(Context& ctx, i32 output) {
   if (!checkClass(ctx, output - 1)) return false;
   const i32 sum = last_.sumOutput(lastInputs(), u32(output));
-  outputs_.values[output] = clampTo<i16>(sum / one());
-  outputs_.prob[output] = clampTo<i32>((i64(sum) << (15 - fractionBits_)) / one());
+  outputs_.values[output] = clampTo<i16>(divideByOne(sum, fractionBits_));
+  outputs_.prob[output] = clampTo<i32>(divideByOne(i64(sum) << (15 - fractionBits_), fractionBits_));
   return true;
 }
 
-/// Brings the largest sum down to the top of the exponential table.
-void FixedPointMlp::chooseSoftmaxShift(OutputSelection selection) {
-  const i32 ceiling = softmaxCeiling(fractionBits_);
-  i32 largest = ceiling;
-  selection.forEach([&](u32 i) { largest = std::max(largest, sums_[i]); });
-  softmaxShift_ = largest - ceiling;
+i32 FixedPointMlp::largestSum(UnitList units) const {
+  i32 largest = INT32_MIN;
+  units.forEach([&](size_t i) { largest = std::max(largest, sums_[i]); });
+  return largest;
 }
 
-void FixedPointMlp::softmax(OutputSelection selection) {
-  chooseSoftmaxShift(selection);
-  selection.forEach([&](u32 i) { outputs_.values[i] = exponential(sums_[i], softmaxShift_); });
-  normalizeCounts15(selection, outputs_);
+/// Brings the largest sum, `top`, down to the end of the exponential table. It may be that of more outputs than these.
+void FixedPointMlp::softmax(UnitList units, i32 top, Outputs outputs) {
+  const i32 ceiling = softmaxCeiling(fractionBits_);
+  softmaxShift_ = std::max(top, ceiling) - ceiling;
+  const Exponential exponential(fractionBits_, softmaxShift_);
+  i32 largest = 0;
+  i64 total = 0;
+  units.forEach([&](size_t i) {
+    const i32 value = exponential(sums_[i]);
+    outputs.values[i] = value;
+    largest = std::max(largest, value);
+    total += value;
+  });
+  normalizeCounts15(units, largest, total, outputs);
 }
 
 bool FixedPointMlp::evaluateSoftmaxMasked(Context& ctx, const u8* mask) {
-  sumOutputs(ctx, mask);
-  softmax(shape_.select(mask));
+  const UnitList units = sumOutputs(ctx, mask);
+  softmax(units, largestSum(units), outputs_);
   return true;
 }
 
@@ -136,54 +165,38 @@ bool FixedPointMlp::evaluateSoftmaxSplitMasked(Context& ctx, i32 classIndex, con
     outputs_.prob[apart] = truncateTo<i32>(0.5 + probability * OneQ15);
     outputs_.values[apart] = outputs_.prob[apart] >> (15 - fractionBits_);
   }
-  softmax(shape_.select(mask, apart));
+  const UnitList others = last_.list(shape_.select(mask, apart));
+  softmax(others, largestSum(others), outputs_);
   return true;
 }
 
 bool FixedPointMlp::evaluateSoftmaxTwoMasks(Context& ctx, const u8* mask, const u8* secondMask) {
-  const OutputSelection first = shape_.select(mask), second = shape_.select(secondMask),
-                        either = shape_.select(eitherMask_);
+  const OutputSelection first = shape_.select(mask), second = shape_.select(secondMask);
   shape_.select(nullptr).forEach([&](u32 i) { eitherMask_[i - 1] = first.has(i) || second.has(i); });
-  sumOutputs(ctx, eitherMask_);
-  chooseSoftmaxShift(either);
-  either.forEach([&](u32 i) {
-    const i32 value = exponential(sums_[i], softmaxShift_);
-    if (first.has(i)) outputs_.values[i] = value;
-    if (second.has(i)) secondOutputs_.values[i] = value;
-  });
-  normalizeCounts15(first, outputs_);
-  normalizeCounts15(second, secondOutputs_);
+  const i32 top = largestSum(sumOutputs(ctx, eitherMask_));
+  softmax(last_.list(first), top, outputs_);
+  softmax(last_.list(second), top, secondOutputs_);
   return true;
 }
 
-/// Turns the selected values, none negative, into Q15 probabilities that add up to about 1.0. The total counts with its
+/// Turns the listed values, none negative, into Q15 probabilities that add up to about 1.0. Their total counts with its
 /// upper 7 bits only. When all values are 0, so are the probabilities.
-void FixedPointMlp::normalizeCounts15(OutputSelection selection, Outputs outputs) {
-  i32 largest = 0;
-  i64 total;
-  for (;;) {
+void FixedPointMlp::normalizeCounts15(UnitList units, i32 largest, i64 total, Outputs outputs) {
+  if (largest == 0) return units.forEach([&](size_t i) { outputs.prob[i] = 0; });
+  while (total > INT32_MAX) {
     total = 0;
-    selection.forEach([&](u32 i) {
-      total += outputs.values[i];
-      largest = std::max(largest, outputs.values[i]);
-    });
-    if (total <= INT32_MAX) break;
-    selection.forEach([&](u32 i) { outputs.values[i] >>= 1; });
-  }
-  if (largest == 0) {
-    selection.forEach([&](u32 i) { outputs.prob[i] = 0; });
-    return;
+    units.forEach([&](size_t i) { total += outputs.values[i] >>= 1; });
   }
 
   const u32 totalBits = u32(std::bit_width(u32(total)));
   const u32 droppedBits = totalBits <= 7 ? 0 : totalBits - 7;
   const u32 divisor = u32(total) >> droppedBits;
   const u32 spareBits = 31 - u32(std::bit_width(u32(largest)));
-  const u32 shift = droppedBits + spareBits - 15, valueShift = 15 - fractionBits_;
-  selection.forEach([=](u32 i) {
-    const u32 share = (u32(outputs.values[i]) << spareBits) / divisor;
-    outputs.prob[i] = i32(std::min(shiftRight(share, shift), u32(OneQ15 - 1)));
-    outputs.values[i] = outputs.prob[i] >> valueShift;
+  const Divider shareOf(divisor, droppedBits + spareBits - 15);
+  units.forEach([=, valueShift = 15 - fractionBits_](size_t i) {
+    const i32 prob = i32(std::min(shareOf(u32(outputs.values[i]) << spareBits), u32(OneQ15 - 1)));
+    outputs.prob[i] = prob;
+    outputs.values[i] = prob >> valueShift;
   });
   probNormaliser_ = i32(divisor << droppedBits);
 }

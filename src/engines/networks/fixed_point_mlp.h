@@ -72,11 +72,10 @@ class FixedPointMlp final : public NeuralNetwork {
 
   i32 one() const { return 1 << fractionBits_; }
   const i16* lastInputs() const { return hidden_ ? hidden_ : inputs_; }
-  void sumOutputs(Context&, const u8* mask);
-  void chooseSoftmaxShift(OutputSelection);
-  i32 exponential(i32 sum, i32 shift) const;
-  void softmax(OutputSelection);
-  void normalizeCounts15(OutputSelection, Outputs);
+  UnitList sumOutputs(Context&, const u8* mask);
+  i32 largestSum(UnitList) const;
+  void softmax(UnitList, i32 largest, Outputs);
+  void normalizeCounts15(UnitList, i32 largest, i64 total, Outputs);
   f32 logProb(Context&, i32 prob) const;
 
   FixedMatrix first_;

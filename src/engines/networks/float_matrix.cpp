@@ -25,16 +25,12 @@ void sumRowsAtOnce(const f32* input, const f32* weights, u32 columns, f32* sums)
 
 }  // namespace
 
-void FloatMatrix::sumUnits(const f32* input, u32 count, const u8* selected, f32* sums) const {
-  const f32* next = weights;
-  for (u32 first = 0; first < count; first += RowsAtOnce, next += size_t(columns) * RowsAtOnce) {
-    const u32 end = std::min(first + RowsAtOnce, count);
-    if (selected && std::all_of(selected + first, selected + end, [](u8 one) { return one == 0; })) continue;
+void FloatMatrix::sumUnits(const f32* input, UnitList units, f32* sums) const {
+  for (u32 i = 0; i < units.count;) {
+    const u32 first = units[i] - (units[i] - 1) % RowsAtOnce;
     f32 together[RowsAtOnce];
-    sumRowsAtOnce(input, next, columns, together);
-    for (u32 row = first; row < end; row++) {
-      if (!selected || selected[row]) sums[row] = together[row - first];
-    }
+    sumRowsAtOnce(input, &weight(first, 0), columns, together);
+    for (; i < units.count && units[i] < first + RowsAtOnce; i++) sums[units[i]] = together[units[i] - first];
   }
 }
 

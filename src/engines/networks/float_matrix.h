@@ -7,6 +7,7 @@
 #include <span>
 
 #include "engines/networks/block_layout.h"
+#include "engines/networks/unit_list.h"
 
 namespace tavorine {
 
@@ -34,8 +35,8 @@ struct FloatMatrix {
     std::copy_n(other.weights, size_t(std::min(weightCount(), other.weightCount())), weights);
   }
 
-  /// Stores the sums of the target units from 1 on that `selected` names (null: all).
-  void sumUnits(const f32* input, u32 count, const u8* selected, f32* sums) const;
+  /// Stores `sums[unit]` for the listed target units.
+  void sumUnits(const f32* input, UnitList, f32* sums) const;
   f32 sumUnit(const f32* input, u32 unit) const;
 
   /// The target units below `rowCount`, one row after the other.

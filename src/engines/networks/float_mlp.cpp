@@ -48,7 +48,7 @@ bool FloatMlp::init(Context& ctx, const NetworkShape& shape, f32* inputs, const 
 
 bool FloatMlp::computeHidden(Context& ctx) {
   if (!hidden_) return true;
-  weights_.first.sumUnits(inputs_, shape_.hiddenCount - 1, nullptr, hidden_ + 1);
+  weights_.first.sumUnits(inputs_, {shape_.hiddenCount - 1}, hidden_);
   for (u32 unit = 1; unit < shape_.hiddenCount; unit++) hidden_[unit] = hyperbolicTangent(ctx, hidden_[unit]);
   hidden_[0] = 1;
   return true;

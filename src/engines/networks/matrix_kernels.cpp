@@ -1,6 +1,8 @@
 #include "engines/networks/matrix_kernels.h"
 
-#ifdef __ARM_NEON
+#if defined(__x86_64__)
+#include <immintrin.h>
+#elif defined(__ARM_NEON)
 #include <arm_neon.h>
 #include <sys/auxv.h>
 #ifndef HWCAP_NEON
@@ -12,36 +14,76 @@ namespace tavorine {
 
 namespace {
 
-/// The compiler turns this into vector code for whatever processor the caller is compiled for.
 template <class Weight>
-[[gnu::always_inline]] inline i32 dotGeneric(const i16* input, const Weight* weights, u32 count) {
+i32 dotGeneric(const i16* input, const Weight* weights, u32 count) {
   u32 sum = 0;
   for (u32 i = 0; i < (count & ~(MatrixKernels::granule - 1)); i++) sum += u32(i32(input[i]) * weights[i]);
   return i32(sum);
 }
 
 template <class Weight, i32 (*dot)(const i16*, const Weight*, u32)>
-[[gnu::always_inline]] inline void sumRows(const i16* input, const Weight* rows, u32 stride, u32 count,
-                                           const u8* selected, i32* sums) {
-  for (u32 row = 0; row < count; row++, rows += stride) {
-    if (!selected || selected[row]) sums[row] = dot(input, rows, stride);
-  }
-}
-
-template <class Weight>
-void sumRowsGeneric(const i16* input, const Weight* rows, u32 stride, u32 count, const u8* selected, i32* sums) {
-  sumRows<Weight, dotGeneric<Weight>>(input, rows, stride, count, selected, sums);
-}
+constexpr MatrixKernels::For<Weight> rowByRow = {
+    .sumRow = dot, .sumRows = [](const i16* input, const Weight* rows, u32 length, UnitList units, i32* sums) {
+      units.forEach([=](size_t unit) { sums[unit] = dot(input, rows + (unit - 1) * length, length); });
+    }};
 
 #if defined(__x86_64__)
 
-template <class Weight>
-[[gnu::target("avx2")]] void sumRowsAvx2(const i16* input, const Weight* rows, u32 stride, u32 count,
-                                         const u8* selected, i32* sums) {
-  sumRows<Weight, dotGeneric<Weight>>(input, rows, stride, count, selected, sums);
+using Lanes = u32 __attribute__((vector_size(32)));
+
+[[gnu::target("avx2")]] inline __m256i loadGranule(const i16* values) {
+  return _mm256_loadu_si256(reinterpret_cast<const __m256i*>(values));
 }
 
-constexpr MatrixKernels avx2Kernels = {&sumRowsAvx2<i16>, &sumRowsAvx2<i8>};
+[[gnu::target("avx2")]] inline __m256i loadGranule(const i8* values) {
+  return _mm256_cvtepi8_epi16(_mm_loadu_si128(reinterpret_cast<const __m128i*>(values)));
+}
+
+template <class Weight>
+[[gnu::target("avx2")]] inline Lanes addProducts(Lanes sums, __m256i inputs, const Weight* weights) {
+  return sums + Lanes(_mm256_madd_epi16(inputs, loadGranule(weights)));
+}
+
+/// The total of each argument's lanes.
+[[gnu::target("avx2")]] inline __m128i addLanes(Lanes a, Lanes b, Lanes c, Lanes d) {
+  const __m256i halves =
+      _mm256_hadd_epi32(_mm256_hadd_epi32(__m256i(a), __m256i(b)), _mm256_hadd_epi32(__m256i(c), __m256i(d)));
+  return _mm_add_epi32(_mm256_castsi256_si128(halves), _mm256_extracti128_si256(halves, 1));
+}
+
+template <class Weight>
+[[gnu::target("avx2")]] i32 dotAvx2(const i16* input, const Weight* weights, u32 count) {
+  Lanes sums{};
+  for (size_t i = 0; i < count; i += MatrixKernels::granule)
+    sums = addProducts(sums, loadGranule(input + i), weights + i);
+  return _mm_cvtsi128_si32(addLanes(sums, sums, sums, sums));
+}
+
+/// Four rows at a time share the loading of the inputs and the adding up of the lanes.
+template <class Weight>
+[[gnu::target("avx2")]] void sumRowsAvx2(const i16* input, const Weight* rows, u32 length, UnitList units, i32* sums) {
+  const auto rowOf = [=](u32 unit) { return rows + size_t(unit - 1) * length; };
+  u32 done = 0;
+  for (; done + 4 <= units.count; done += 4) {
+    const u32 a = units[done], b = units[done + 1], c = units[done + 2], d = units[done + 3];
+    Lanes sumsA{}, sumsB{}, sumsC{}, sumsD{};
+    for (size_t i = 0; i < length; i += MatrixKernels::granule) {
+      const __m256i inputs = loadGranule(input + i);
+      sumsA = addProducts(sumsA, inputs, rowOf(a) + i);
+      sumsB = addProducts(sumsB, inputs, rowOf(b) + i);
+      sumsC = addProducts(sumsC, inputs, rowOf(c) + i);
+      sumsD = addProducts(sumsD, inputs, rowOf(d) + i);
+    }
+    const __m128i totals = addLanes(sumsA, sumsB, sumsC, sumsD);
+    sums[a] = _mm_extract_epi32(totals, 0);
+    sums[b] = _mm_extract_epi32(totals, 1);
+    sums[c] = _mm_extract_epi32(totals, 2);
+    sums[d] = _mm_extract_epi32(totals, 3);
+  }
+  for (; done < units.count; done++) sums[units[done]] = dotAvx2(input, rowOf(units[done]), length);
+}
+
+constexpr MatrixKernels avx2Kernels = {{&dotAvx2<i16>, &sumRowsAvx2<i16>}, {&dotAvx2<i8>, &sumRowsAvx2<i8>}};
 
 #elif defined(__ARM_NEON)
 
@@ -73,13 +115,13 @@ inline i32 dotI16I8Neon(const i16* input, const i8* weights, u32 count) {
   return addLanes(sums);
 }
 
-constexpr MatrixKernels neonKernels = {&sumRows<i16, dotI16I16Neon>, &sumRows<i8, dotI16I8Neon>};
+constexpr MatrixKernels neonKernels = {rowByRow<i16, dotI16I16Neon>, rowByRow<i8, dotI16I8Neon>};
 
 #endif
 
 }  // namespace
 
-constinit const MatrixKernels genericKernels = {&sumRowsGeneric<i16>, &sumRowsGeneric<i8>};
+constinit const MatrixKernels genericKernels = {rowByRow<i16, dotGeneric<i16>>, rowByRow<i8, dotGeneric<i8>>};
 
 const MatrixKernels& selectMatrixKernels() {
 #if defined(__x86_64__)

@@ -2,20 +2,22 @@
 // Each kind of processor has its own version; all give the same sums, because 32-bit sums wrap.
 #pragma once
 
-#include "tavorine/types.h"
+#include "engines/networks/unit_list.h"
 
 namespace tavorine {
 
 struct MatrixKernels {
-  /// Stores the sum of each row that `selected` names (null: every row) and leaves the others alone. The stride is a
-  /// multiple of the granule; nothing needs to be aligned.
-  template <class Weight>
-  using SumRows = void (*)(const i16* input, const Weight* rows, u32 stride, u32 count, const u8* selected, i32* sums);
-
+  /// The length of a row is a multiple of this; nothing needs to be aligned.
   static constexpr u32 granule = 16;
 
-  SumRows<i16> sumRowsI16;
-  SumRows<i8> sumRowsI8;
+  template <class Weight>
+  struct For {
+    i32 (*sumRow)(const i16* input, const Weight* row, u32 length);
+    /// Stores `sums[unit]` for the listed units and leaves the others alone. The rows begin with that of unit 1.
+    void (*sumRows)(const i16* input, const Weight* rows, u32 length, UnitList, i32* sums);
+  };
+  For<i16> words;
+  For<i8> bytes;
 };
 
 extern const MatrixKernels genericKernels;

@@ -3,7 +3,7 @@
 // raw output 0 carry nothing.
 #pragma once
 
-#include "tavorine/types.h"
+#include "engines/networks/unit_list.h"
 
 namespace tavorine {
 
@@ -14,12 +14,23 @@ struct OutputSelection {
   const u8* mask = nullptr;
   u32 excluded = 0;
 
-  bool has(u32 output) const { return output != excluded && (!mask || mask[output - 1]); }
+  bool has(u32 output) const { return (!mask || mask[output - 1]) & (output != excluded); }
   template <class Visit>
   void forEach(Visit visit) const {
     for (u32 output = 1; output < outputCount; output++) {
       if (has(output)) visit(output);
     }
+  }
+  /// `room` is for `outputCount` numbers.
+  UnitList list(u32* room) const {
+    if (!mask && excluded == 0) return {outputCount - 1};
+    const OutputSelection selection = *this;
+    u32 count = 0;
+    for (u32 output = 1; output < selection.outputCount; output++) {
+      room[count] = output;
+      count += selection.has(output);
+    }
+    return {count, room};
   }
 };
 

@@ -104,7 +104,9 @@ class NeuralNetwork : public Object {
     return methods().getOutputInt(ctx, this, output, factor);
   }
   i32 getSecondOutputInt(Context& ctx, u32 output) const { return methods().getSecondOutputInt(ctx, this, output); }
-  i32 getOutputQ15(Context& ctx, u32 output) const { return methods().getOutputQ15(ctx, this, output); }
+  i32 getOutputQ15(Context& ctx, u32 output) const {
+    return outputsQ15_ ? outputsQ15_[output] : methods().getOutputQ15(ctx, this, output);
+  }
   i32 getSecondOutputQ15(Context& ctx, u32 output) const { return methods().getSecondOutputQ15(ctx, this, output); }
   f32 getOutputF32(Context& ctx, u32 output) const { return methods().getOutputF32(ctx, this, output); }
   f32 getSecondOutputF32(Context& ctx, u32 output) const { return methods().getSecondOutputF32(ctx, this, output); }
@@ -126,6 +128,7 @@ class NeuralNetwork : public Object {
   }
 
   NetworkShape shape_;
+  const i32* outputsQ15_ = nullptr;  ///< of a network that keeps them so: it saves a call for each of many labels
 
  private:
   const Methods& methods() const { return methodsOf(*this); }

@@ -21,7 +21,7 @@ struct OutputGroups {
     layout.place(ends, shape.outputCount - 1);
     layout.place(members, shape.memberCount);
   }
-  std::span<const u16> membersOf(u32 output) const {
+  std::span<const u16> membersOf(size_t output) const {
     const u32 begin = output == 1 ? 0 : ends[output - 2];
     return {members + begin, ends[output - 1] - begin};
   }
@@ -78,27 +78,38 @@ class OutputLayer {
     unitCount_ = shape.unitCount;
   }
   void arrange(BlockLayout& layout) {
+    layout.place(listedOutputs_, outputCount_);
     if (unitCount_ == 0) return;
     layout.place(unitSums_, unitCount_);
     layout.place(isNeeded_, unitCount_);
+    layout.place(listedUnits_, unitCount_);
   }
 
-  /// Stores the sums of the selected outputs and leaves the others alone. Each raw output is computed at most once.
-  void sumOutputs(const Input* input, const u8* mask, Sum* sums) {
-    if (unitCount_ == 0) return matrix_.sumUnits(input, outputCount_ - 1, mask, sums + 1);
-    const OutputSelection selection = {outputCount_, mask};
+  /// The list holds until the next one is made, by this or by `sumOutputs`.
+  UnitList list(OutputSelection selection) { return selection.list(listedOutputs_); }
+
+  /// Stores the sums of the selected outputs, which it lists, and leaves the others alone. Each raw output is computed
+  /// at most once.
+  UnitList sumOutputs(const Input* input, const u8* mask, Sum* sums) {
+    const UnitList outputs = list({outputCount_, mask});
+    if (unitCount_ == 0) {
+      matrix_.sumUnits(input, outputs, sums);
+      return outputs;
+    }
     if (mask) {
       std::memset(isNeeded_, 0, unitCount_);
-      selection.forEach([&](u32 output) {
+      outputs.forEach([&](size_t output) {
         for (u16 unit : groups_.membersOf(output)) isNeeded_[unit] = 1;
       });
     }
-    matrix_.sumUnits(input, unitCount_ - 1, mask ? isNeeded_ + 1 : nullptr, unitSums_ + 1);
-    selection.forEach([&](u32 output) {
+    const OutputSelection needed = {unitCount_, mask ? isNeeded_ + 1 : nullptr};
+    matrix_.sumUnits(input, needed.list(listedUnits_), unitSums_);
+    outputs.forEach([&](size_t output) {
       Total total = 0;
       for (u16 unit : groups_.membersOf(output)) total += Total(unitSums_[unit]);
       sums[output] = Sum(total);
     });
+    return outputs;
   }
 
   Sum sumOutput(const Input* input, u32 output) const {
@@ -117,6 +128,7 @@ class OutputLayer {
   u32 outputCount_ = 0, unitCount_ = 0;
   Sum* unitSums_ = nullptr;
   u8* isNeeded_ = nullptr;
+  u32 *listedOutputs_ = nullptr, *listedUnits_ = nullptr;
 };
 
 }  // namespace tavorine

@@ -1,5 +1,7 @@
 #include "graphs/spelling/arabic_form_graph.h"
 
+#include "core/remove_prefix.h"
+
 namespace tavorine {
 
 namespace {
@@ -105,9 +107,7 @@ bool ArabicFormGraph::visitLamAlefParts(Context& ctx, Label label, VisitLabel vi
   OwnedText text(ctx);
   if (!alphabet_->textOfLabel(ctx, label, text)) return false;
   std::string_view alef = text;
-  if (!alef.starts_with(Lam)) return true;
-  alef.remove_prefix(Lam.size());
-  if (std::ranges::count(Alefs, alef) == 0) return true;
+  if (!removePrefix(alef, Lam) || std::ranges::count(Alefs, alef) == 0) return true;
   return std::ranges::all_of(std::array{Lam, alef}, [&](std::string_view letter) {
     const Label part = labelOfUtf8(ctx, *alphabet_, letter);
     return part == LabelNone || visitForms(ctx, part, visit, user);

@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "core/remove_if.h"
+
 namespace tavorine {
 
 constinit const KeyPointTable::Statics KeyPointTable::statics = {
@@ -153,8 +155,7 @@ bool KeyPointTable::buildKeyPoints(Context& ctx, const WideSequenceList& ink, u3
   }
   refineKeyPoints(parameters_, ink, keyPoints_);
   filterKeyPoints(parameters_, ink, keyPoints_);
-  const auto dropped = std::ranges::remove_if(keyPoints_, &KeyPoint::dropped);
-  keyPoints_.truncate(keyPoints_.count() - u32(dropped.size()));
+  removeIf(keyPoints_, [](const KeyPoint& each) { return each.dropped; });
   return true;
 }
 

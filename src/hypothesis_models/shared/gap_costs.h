@@ -37,6 +37,20 @@ struct GapCurves {
   Cost joinCostCap = NoCostCap, breakCostCap = NoCostCap;
 };
 
+/// The curves of a model whose parameters have all these numbers under the same names.
+template <class Parameters>
+GapCurves gapCurvesOf(const Parameters& p, GapCurves::Shape shape = GapCurves::Shape::Sigmoid) {
+  return {.shape = shape,
+          .gapSlope = p.gapSlope,
+          .defaultGapUnit = p.defaultGapUnit,
+          .gapUnitFactor = p.gapUnitFactor,
+          .matrixUnitFactor = p.matrixUnitFactor,
+          .edgeGapCentre = p.edgeGapCentre,
+          .gapCentres = &p.gapCentres,
+          .joinCostCap = p.joinCostCap,
+          .breakCostCap = p.breakCostCap};
+}
+
 /// The curves with their centres placed for one ink.
 class GapPricer {
  public:

@@ -62,7 +62,7 @@ class LineSegmenter : public ParamGraph680 {
   }
 
   LineSegment* firstLine(Context&) {
-    return lines_[horizontalChosen_].empty() ? nullptr : &lines_[horizontalChosen_][0];
+    return lines_[horizontalChosen_].empty() ? nullptr : lines_[horizontalChosen_].data();
   }
   u32 lineCount(Context& ctx) { return countLines(firstLine(ctx)); }
   u8 horizontalPassEnabled(Context&) { return self().params_.horizontalPass; }

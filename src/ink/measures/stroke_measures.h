@@ -72,7 +72,7 @@ constexpr f64 radiansOf(f32 degrees) {
 /// Ascending, with what is no number at the end. Sorting by `<` alone may leave the array when it meets one.
 template <class Number>
 constexpr bool sortsBefore(Number a, Number b) {
-  return a < b || (a == a && b != b);
+  return a < b || (a == a && b != b);  // NOLINT(misc-redundant-expression): only NaN differs from itself
 }
 
 }  // namespace tavorine

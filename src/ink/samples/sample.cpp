@@ -15,6 +15,9 @@ namespace {
 
 using Item = InkSampleItem;
 
+Item itemOfRun(u16 run) {
+  return {.kind = Item::Stroke, .run = run};
+}
 Item itemOf(SampleGuideByKind<i16> guide) {
   return {.kind = Item::ByKindI16, .byKindI16 = guide};
 }
@@ -72,7 +75,7 @@ bool InkSample::addStroke(Context& ctx, const void* xs, i32 xStride, const void*
   if (count > i32(MostStrokePoints)) return ctx.fail(ErrorCapacityExhausted, u32(count));
   if (count > 0 && (!xs || !ys)) return ctx.fail(ErrorBadBuffer);
   if (!reserveItem(ctx) || !appendRun<T>(ctx, runs_, xs, xStride, ys, yStride, count)) return false;
-  items_.appendReserved({.kind = Item::Stroke, .run = u16(runs_.count() - 1)});
+  items_.appendReserved(itemOfRun(u16(runs_.count() - 1)));
   return true;
 }
 

@@ -8,8 +8,8 @@ bool SortedArcSet::find(const ArcTriple& arc, u32& position) const {
 }
 
 std::span<const ArcTriple> SortedArcSet::from(i32 state) const {
-  const auto found = std::ranges::equal_range(arcs_, state, {}, &ArcTriple::from);
-  return {found.begin(), found.end()};
+  return {std::ranges::lower_bound(arcs_, state, {}, &ArcTriple::from),
+          std::ranges::upper_bound(arcs_, state, {}, &ArcTriple::from)};
 }
 
 bool SortedArcSet::insert(Context& ctx, const ArcTriple& arc, u8* keepsDeterministic) {

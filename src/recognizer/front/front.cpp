@@ -182,6 +182,7 @@ void RecognizerFront::tearDown(Context& ctx) {
   candidateModel_.reset();
   inkView_ = {};
   labelMask_.release();
+  labelKinds = {};
   activeResource_ = nullptr;
 }
 

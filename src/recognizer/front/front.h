@@ -52,6 +52,7 @@ class RecognizerFront final : public CharacterRecognizer {
   bool feed(Context& ctx, Arguments... arguments) {
     if (!inkProcessor_ && !buildRecognitionContext(ctx)) return false;
     const auto* input = interfaceOf<InkInput<f32>>(ctx, inkProcessor_.get(), InkInputFullThree);
+    // NOLINTNEXTLINE(clang-analyzer-core.NullDereference): every ink processor has this interface
     return (input->*Operation)(ctx, inkProcessor_.get(), arguments...) != 0;
   }
 

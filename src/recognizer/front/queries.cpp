@@ -23,6 +23,7 @@ bool RecognizerFront::selectSegment(Context& ctx, i32 position, i32 span, u8 cos
       !candidateModel_->evaluatePosition(ctx, position, u8(span), costsOnly, maskObject, hasSpan, lattice_.get())) {
     return false;
   }
+  if (ctx.isInstanceOf(candidateModel_.get(), TypeId::InkCandidateModel)) labelKinds = hypothesisModel_->labelKinds;
   if (costsOnly) return true;
   std::ranges::fill(labelMask_, 0);
   const u16 count = lattice_->hypothesisCount(ctx, position);

@@ -38,6 +38,7 @@ class InkFilter585 final : public InkFilter {
   bool apply(Context& ctx, ProcessedInk& ink) { return run(ctx, nullptr, ink); }
   bool run(Context&, TaskRunner*, ProcessedInk&);
 
+  CompositeClassifierResource* bundle() const { return bundle_.get(); }
   bool setSpeedQuality(Context&, const u8* value);
 
   static constexpr u32 formatVersion = 256;

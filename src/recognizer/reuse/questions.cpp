@@ -76,6 +76,7 @@ bool CandidateDecoder::prepareCandidateSegment(Context& ctx, i32 position, i32 s
     geometry.hypothesisCosts(ctx, entry.modelCosts.data(), position, hypothesis);
   }
   if (!costsOnly) fillLabelMask(ctx, model);
+  labelKinds = front->labelKinds;  // kept words and cached nodes add nothing that would break its promise
   return true;
 }
 
@@ -192,7 +193,8 @@ Label CandidateDecoder::cachedCandidateLabel(Context& ctx, i32 position, i32 hyp
   return item ? item->label : LabelNone;
 }
 
-/// Excluded labels count too.
+/// Excluded labels count too. Unlike the front, this adds no cost for the shape, so the plain decoder, which prices its
+/// labels here, may read a cached node otherwise than a new one.
 Cost CandidateDecoder::cachedCandidateCost(Context& ctx, const LabelCostQuery* query) {
   const NodeCandidates* known = currentWorkspace_->lookupCandidates(query->position, query->hypothesis);
   if (!known) return front->getPositionCost(ctx, *query);

@@ -77,7 +77,8 @@ bool RegexNode560::addArcsOfOthers(Context& ctx, const NodeExpansion& at, i32 to
 // ---- a reference ----
 
 bool RegexReferenceNode::init(Context& ctx, const DefinitionEntry* entry) {
-  if (!riseAbove(ctx, entry && *entry ? (**entry).get() : nullptr)) return false;
+  if (!entry || !*entry) return ctx.fail(ErrorInvalidArgument);
+  if (!riseAbove(ctx, (**entry).get())) return false;
   entry_ = *entry;
   return true;
 }

@@ -1,5 +1,6 @@
 #include "linguistic/grammar/nodes/list_nodes.h"
 
+#include "core/remove_if.h"
 #include "linguistic/grammar/nodes/automaton_builder.h"
 #include "linguistic/grammar/nodes/leaf_nodes.h"
 #include "linguistic/grammar/nodes/unary_nodes.h"
@@ -44,8 +45,7 @@ bool RegexListNode::spliceChildren(Context& ctx, u32 position, u32 removeCount, 
 }
 
 void RegexListNode::dropNullChildren(Context&) {
-  const auto rest = std::ranges::remove_if(children_, [](const RegexTree& child) { return !child; });
-  children_.truncate(u32(rest.begin() - children_.begin()));
+  removeIf(children_, [](const RegexTree& child) { return !child; });
 }
 
 void RegexListNode::measureHeight() {
