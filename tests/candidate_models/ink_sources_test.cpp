@@ -553,6 +553,7 @@ std::vector<u8> storedModel(u32 typeId, u16 v, bool rasterStage, u32 calibration
   if (v >= 264) bytes.add(u16(4));
   bytes.add(u16(256));
   if (calibrationKind == 1) bytes.align(4).add(0.5f, 3.0f).fill(3 * 8);
+  if (calibrationKind == 2) bytes.align(4).add(3.0f).fill(3 * 4);
   return bytes.bytes();
 }
 
@@ -591,6 +592,11 @@ TEST_F(InkSourcesTest, LoadsEveryVersion) {
     EXPECT_NEAR(b.detail("a"), 0.5, 1e-6);
     b.model.reset();
   }
+
+  // Calibration by slopes alone, also when saved again.
+  host::Object sloped = engine.load(storedModel(InkCandidateModel::typeId, 268, false, 2));
+  ASSERT_TRUE(sloped && (sloped = engine.load(engine.save(sloped).value())));
+  EXPECT_EQ(sloped.as<InkCandidateModel>()->parameters().weightCalibration.cell(0, 0).slope, 3);
 
   // A kind of calibration that has no matrix.
   host::Object unknown = engine.load(storedModel(InkCandidateModel::typeId, 268, false, 3));

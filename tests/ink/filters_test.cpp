@@ -110,6 +110,19 @@ TEST_F(InkFilterTest, WritingShearedBy15DegreesComesBackUpright) {
   }
 }
 
+TEST_F(InkFilterTest, ABoxWithoutInkKeepsItsSizeUnderAShear) {
+  ProcessedInk& ink = given(sheared(writtenRow(10), 0.25f), Level);
+  recogniseEachStroke();
+  SegmentResult& typed = ink.segmentResults[9];
+  typed.ranges.clear();
+  const Box before = boxOfResult(typed);
+  apply<InkFilter589>();
+  ASSERT_GT(ink.shearValue, 0.1f);
+  const f32 shift = ink.shearValue * (ink.lineMetrics[0].baseline - (before.minY + before.maxY) / 2);
+  expectNear({{typed.minX, typed.minY}, {typed.maxX, typed.maxY}},
+             {{before.minX + shift, before.minY}, {before.maxX + shift, before.maxY}}, 0.01f);
+}
+
 TEST_F(InkFilterTest, TheShearIsSoughtAsFarAsTheEvidenceGoesAndNearTheOneBefore) {
   // Bars of shear 0.5. Out of the range they do not count, and the widest gaps are at the range's last step.
   const auto shearOf = [&](u32 bars, Label label, const GapShearBlock& block = {}, std::optional<f32> before = {}) {

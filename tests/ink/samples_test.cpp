@@ -160,9 +160,14 @@ TEST_F(SamplesTest, runsAreStoredInShortSteps) {
       readPointRunList(ctx, back, readerOf(bytesOf(u16(1), u16(2), i16(-3), i16(4)) + Bytes{1, 0, 0x21}).get(), 256));
   EXPECT_EQ(allPointsOf(back), (Points<i32>{{-3, 4}, {-4, 6}}));
 
-  ASSERT_TRUE(appendRunPoint(ctx, list, INT32_MAX, INT32_MIN));
-  EXPECT_EQ(written(write), Bytes());
-  EXPECT_EQ(engine.lastError(), ErrorCapacityExhausted);
+  // 65534 steps fit; one more does not, nor does a way beyond 32 bits.
+  ASSERT_TRUE(appendRunPoint(ctx, list, -1 + 15 * 65534, 70000));
+  EXPECT_EQ(written(write).size(), bytes.size() + 65534 + 2 * 8192);
+  for (const Point<i32> end : {Point<i32>{15 * 65534, 70000}, {INT32_MAX, INT32_MIN}}) {
+    list.points.last() = end;
+    EXPECT_EQ(written(write), Bytes());
+    EXPECT_EQ(engine.lastError(), ErrorCapacityExhausted);
+  }
 }
 
 // ---- samples ----
@@ -188,6 +193,9 @@ TEST_F(SamplesTest, aSampleKeepsItsInputInOrder) {
   ASSERT_TRUE(back->loadInkSample(ctx, readerOf(expected).get(), 259, 0, {}));
   EXPECT_EQ(stored(*back), expected);
   EXPECT_FALSE(back->loadInkSample(ctx, readerOf(bytesOf(u16(65531)) + Bytes(65533)).get(), 259, 0, {}));
+  ASSERT_TRUE(back->loadInkSample(ctx, readerOf(bytesOf(u16(65529)) + Bytes(65531)).get(), 259, 0, {}));
+  EXPECT_TRUE(addStroke(*back, Points<i16>(1)));
+  EXPECT_FALSE(addStroke(*back, Points<i16>(1)));
 }
 
 TEST_F(SamplesTest, aTextFitsAnAlphabetCharacterByCharacter) {
@@ -243,6 +251,17 @@ TEST_F(SamplesTest, samplesComeBackFromEveryKindOfArchive) {
   }
 }
 
+TEST_F(SamplesTest, anArchiveOfVersion257KeepsItsLabelsWhenItGrows) {
+  const auto withLabels = [&](i32 count) {
+    const Bytes current = archiveOf(count);
+    return bytesOf(u16(0xFEBA), u16(257), 0, u16(1), u16('a')) + Bytes(current.begin() + 8, current.end());
+  };
+  MemoryArchive stream(withLabels(1));
+  ASSERT_TRUE(add(open(stream, 1), 1, 3));
+  EXPECT_EQ(stream.bytes(), withLabels(3));
+  EXPECT_EQ(checkSamples(stream.bytes()), 3);
+}
+
 TEST_F(SamplesTest, oldTextsAreIndicesIntoTheLabels) {
   const struct {
     u16 version;
@@ -279,6 +298,25 @@ TEST_F(SamplesTest, aDamagedArchiveGivesItsWholeSamplesOrNothing) {
       add(open(stream, 1), 3, 4);
     }
   }
+}
+
+TEST_F(SamplesTest, aRecordMustBeOneAndLieAmongTheRecords) {
+  // The second record begins at byte 40, its offset at 88.
+  for (const auto& [at, value] : {std::pair(40u, u8(0xBA)), {44u, u8(25)}, {88u, u8(56)}}) {
+    Bytes bytes = archiveOf(2);
+    bytes[at] = value;
+    MemoryArchive stream(bytes);
+    EXPECT_TRUE(open(stream)->readArchivedSample(ctx, 0, sampleNumber(0).get()));
+    EXPECT_FALSE(open(stream)->readArchivedSample(ctx, 1, sampleNumber(0).get())) << at;
+    EXPECT_EQ(engine.lastError(), ErrorBadFormat);
+  }
+  // No index is made up across such a record, nor is one believed that was broken off.
+  Bytes bytes = archiveOf(2);
+  bytes[40] = 0xBA;
+  MemoryArchive stream(bytes + Bytes(99));
+  ASSERT_TRUE(add(open(stream, 1), 2, 3));
+  EXPECT_EQ(checkSamples(stream.bytes()), -1);
+  EXPECT_EQ(checkSamples(repaired(stream.bytes())), 1);
 }
 
 TEST_F(SamplesTest, anAppendThatFailsLosesNothing) {
@@ -361,6 +399,20 @@ TEST_F(DistorterTest, drawsStayWithinTheirLimits) {
        {std::pair{turn, 0.4f}, {aspect, 1.2f}, {smallest, 1 / 1.3f}, {largest, 1.3f}, {xShift, 10.f}, {yShift, 6.f}}) {
     EXPECT_NEAR(seen, limit, 0.002f);
   }
+}
+
+TEST_F(DistorterTest, onlyNoRotationAndNegativeShiftsTakeNoDraws) {
+  const auto seedAfter = [&](DistortionSigmas wanted) {
+    u32 seed = 12345;
+    AffineMatrix map;
+    distorter.distortInk(ctx, {}, wanted, &seed, {}, map);
+    return seed;
+  };
+  EXPECT_EQ(seedAfter({0.2f, 0, 0, 0, 0}), seedAfter(sigmas));
+  // From this seed the first pair of steps is accepted, for the aspect. One more is for the scale.
+  u32 seed = 12345;
+  for (u32 step = 0; step < 3; step++) seed = 214013 * seed + 2531011;
+  EXPECT_EQ(seedAfter({0, 0.1f, 0.3f, -1, -1}), seed);
 }
 
 TEST_F(DistorterTest, turnsAndMirrorsAboutTheCentre) {

@@ -109,12 +109,60 @@ TEST_F(BoxedInputTest, readsOneCharacterWithoutAComposite) {
   }
 }
 
+TEST_F(BoxedInputTest, judgesALoneCharacterByTheGuideOfItsBox) {
+  host::Object model = letters();
+  const auto costsWith = [&](const std::function<bool(host::Input)>& guide, bool isInBox = true) {
+    const auto box = [&] { return engine.input(recognizer).beginGroup(u32(InkGroupClass::Character)); };
+    x = 0;
+    EXPECT_TRUE(start({&model}) && (!isInBox || box()) && guide(engine.input(recognizer)) && (isInBox || box()) &&
+                draw("o") && !read().empty());
+    return costs();
+  };
+  // The base line lies at three quarters of a gap, and the body is a quarter high.
+  const auto byGap = [](host::Input input) { return input.guideByGap(0, 200, 900, 240); };
+  const auto without = costsWith([](host::Input) { return true; });
+  EXPECT_NE(costsWith(byGap), without);
+  EXPECT_EQ(costsWith(byGap), costsWith([](host::Input input) { return input.guideByKind(1, 380, 0, 60); }));
+  EXPECT_EQ(costsWith(byGap, false), without) << "a new box forgets it";
+}
+
+TEST_F(BoxedInputTest, readsWholeNumbersOfAnyWidthAlike) {
+  host::Object model = letters();
+  const auto costsAs = [&]<class T>(T) {
+    EXPECT_TRUE(start({&model}) && engine.input(recognizer).beginGroup(u32(InkGroupClass::Character)));
+    for (const DrawnStroke& stroke : drawnText("t", -700)) {
+      std::vector<host::Point<T>> points;
+      for (const auto& point : stroke) points.push_back({T(std::round(point.x)), T(std::round(point.y))});
+      EXPECT_TRUE(engine.input(recognizer).stroke<T>(points));
+    }
+    EXPECT_EQ(read(), "t");
+    return costs();
+  };
+  EXPECT_EQ(costsAs(i32()), costsAs(f32()));
+  EXPECT_EQ(costsAs(i16()), costsAs(f32()));
+}
+
 TEST_F(BoxedInputTest, keepsToALexicon) {
   host::Object model = letters(), lexicon = lexiconOf({"tool", "lot"}), language = makeLanguage(engine, "en_US");
   ASSERT_TRUE(start({&model, &lexicon, &language}) && write({"t", "o", "o", "l", "", "l"}) && type("ot"));
   EXPECT_EQ(read(), "tool lot");
   ASSERT_TRUE(engine.clearInput(recognizer) && write({"l", "o", "o", "t"}));
   EXPECT_NE(read(), "loot");
+}
+
+TEST_F(BoxedInputTest, keepsToALexiconWhenTheModeBringsAnotherAlphabet) {
+  TestEngine maker{TavorineHWR};
+  host::Object made = makeSmallInkModel(maker, {"x", "s", "l", "o", "t"});
+  host::Object forInk = engine.load(maker.save(made).value()), forBoxes = letters();
+  forInk.as<ClassifierResource>()->groupWord = forBoxes.as<ClassifierResource>()->groupWord = 7;
+  host::Object lexicon = lexiconOf({"sol", "lot"});
+  ASSERT_TRUE(start({&forInk, &forBoxes, &lexicon}));
+  constexpr u32 FreeInk = 0x20;
+  for (const u32 mode : {0u, FreeInk, 0u}) {
+    ASSERT_TRUE(engine.clearInput(recognizer) && engine.input(recognizer).modeFlags(mode) && write({"s", "o", "l"}));
+    EXPECT_EQ(read(), "sol") << mode;
+    EXPECT_EQ(reader().getClassifierResource(engine.ctx), (mode ? forInk : forBoxes).as<ClassifierResource>());
+  }
 }
 
 TEST_F(BoxedInputTest, readsIdeographsWithFewClustersAndWithAll) {

@@ -112,6 +112,49 @@ TEST_F(IdeographsTest, ALongRowReadsTheSameStrokeByStroke) {
   }
 }
 
+TEST_F(IdeographsTest, TypedTextBesideThemMayBePartedAnywhereForOneUnit) {
+  for (const bool isStrict : {false, true}) {
+    host::Object model = engine.load(smallModel(1));
+    model.as<ClassifierResource517>()->costTermMode = isStrict;
+    host::Object recognizer = recognizerWith(TypeId::FullRecognizer, {&model});
+    ASSERT_TRUE(engine.input(recognizer).text("大工"));
+    ASSERT_EQ(read(recognizer, rowOf("口")), "大工口");
+    auto& reader = *static_cast<CharacterRecognizer*>(recognizer.as<HostRecognizerRoot>()->target);
+    for (const i32 position : {1, 2}) {  // within the text, and where the ink begins
+      const auto costOf = [&](auto question, StepKind kind, u32 column = 0) {
+        Cost cost = 100;
+        PathStep step = {.position = position, .previousPosition = position - 1, .kind = kind, .cost = &cost};
+        step.column = column;
+        step.bound = CostImpossible;
+        return (reader.*question)(engine.ctx, step) ? cost - 100 : CostImpossible;
+      };
+      SCOPED_TRACE(testing::Message() << "strict " << isStrict << ", position " << position);
+      EXPECT_EQ(costOf(&CharacterRecognizer::checkBoundary, StepKind::Join), 0);
+      EXPECT_EQ(costOf(&CharacterRecognizer::checkBoundary, StepKind::Space), isStrict ? CostImpossible : 8192);
+      EXPECT_EQ(costOf(&CharacterRecognizer::addBoundaryCost, StepKind::Space, 1), isStrict ? CostCap : 8192);
+      EXPECT_EQ(costOf(&CharacterRecognizer::addBoundaryCost, StepKind::Space, 2), 0);
+    }
+  }
+}
+
+TEST_F(IdeographsTest, AnswersToolsAboutItsInkAndNetworks) {
+  Context& ctx = engine.ctx;
+  host::Object model = engine.load(smallModel(100)), recognizer = recognizerWith(TypeId::SimpleRecognizer, {&model});
+  ASSERT_EQ(read(recognizer, rowOf("口工")), "口工");
+  auto& reader = *static_cast<CharacterRecognizer*>(recognizer.as<HostRecognizerRoot>()->target);
+  i32 top, bottom;
+  EXPECT_TRUE(reader.getInkVerticalExtent(ctx, &top, &bottom) && top == 0 && bottom == 100);
+  for (const u32 position : {0u, 1u}) {
+    f32 strokeCount = 0;
+    ASSERT_TRUE(reader.classifyStrokeRange(ctx, i32(position), 0, &strokeCount));
+    EXPECT_EQ(strokeCount, 3);
+    const NeuralNetwork* network = reader.methods().getRecognizerParameter(ctx, &reader, 0, RunFeatures);
+    ASSERT_TRUE(network);
+    const u32 label = 1 + position;
+    EXPECT_GT(network->getOutputF32(ctx, label + 1), 0.5f);
+  }
+}
+
 /// The numbers are what the first build gave: they only show that all builds agree.
 TEST_F(IdeographsTest, CostsAreTheSameOnEveryProcessor) {
   host::Object model = engine.load(smallModel(100)), recognizer = recognizerWith(TypeId::SimpleRecognizer, {&model});

@@ -3,10 +3,14 @@
 #include <cmath>
 #include <random>
 
+#include "component.h"
+#include "ink/processor/ink_processor.h"
 #include "labelled_ink.h"
 #include "library_fixture.h"
+#include "support/small_bundle.h"
 #include "tavorine/analysis.h"
 #include "tavorine/properties.h"
+#include "word_list.h"
 
 namespace tavorine {
 namespace {
@@ -63,6 +67,18 @@ class InkAnalyzerTest : public LibraryTest {
   host::Object make(u32 type) {
     host::Object made = engine.create(type);
     return made && engine.addResource(made, model) ? std::move(made) : host::Object();
+  }
+  /// It reads `joinedText`, and fast.
+  void useSmallModel() {
+    TestEngine maker{TavorineHWR};
+    host::Object made = makeSmallBundle(maker, {.hasTuningTable = true});
+    model = engine.load(maker.save(made).value());
+  }
+  /// On the small model's line, a group for each stroke.
+  bool addInGroups(host::Object& reader, InkGroupClass kind, const Ink& ink) {
+    return std::ranges::all_of(ink, [&](const Stroke& stroke) {
+      return engine.input(reader).beginGroup(u32(kind)) && writeOnLine(engine, reader, {stroke});
+    });
   }
   std::string bestOf(host::Object& reader) {
     const std::vector<host::Candidate> texts = engine.candidates(reader);
@@ -177,6 +193,9 @@ TEST_F(InkAnalyzerTest, ListOutlivesTheAnalyzerAndItsCursorChecksBuffers) {
   }
   EXPECT_EQ(item.start, (SourcePosition{0, u16(n), 0}));
   EXPECT_EQ(item.end, (SourcePosition{0, u16(2 * n - 1), u16(word.back().size() - 1)}));
+  ResultItem both[2];
+  CallerItemBuffer boastful = {both, 0x40000000};  // only the room that is needed counts
+  EXPECT_TRUE(walk.cursorCopyItems(user, at, &boastful) && both[1].start.input == 3 * n);
   CallerItemBuffer nowhere = {nullptr, 1};
   EXPECT_FALSE(walk.cursorCopyItems(user, at, &nowhere) || walk.cursorCopyItems(user, at, nullptr));
   EXPECT_EQ(engine.lastError(), ErrorBadBuffer);
@@ -202,6 +221,30 @@ TEST_F(InkAnalyzerTest, RecognizerDoesNotReadWhatIsStruck) {
   EXPECT_EQ(findings(analyzer), struck(StrikeKind, 1));
   ASSERT_TRUE(engine.removeResource(reader, analyzer) && engine.run(reader));
   EXPECT_GE(wordCount(reader), 3) << bestOf(reader);
+  ASSERT_TRUE(engine.addResource(reader, analyzer) && engine.run(reader));
+  EXPECT_EQ(wordCount(reader), 2) << bestOf(reader);
+}
+
+TEST_F(InkAnalyzerTest, ScribbledCharacterIsDroppedOrLeftOutByTheModel) {
+  useSmallModel();
+  const Ink letters = joinedText("loov", true);
+  Stroke scribble;
+  for (u32 i = 0; i < 16; i++) scribble.push_back({i % 2 ? 440.f : 300.f, 203 + 6.2f * f32(i)});
+  host::Object lexicon = compileWordList(engine, std::vector<CountedWord>{{"lov"}});
+  // With a tolerance the struck ink stays, and a word of the lexicon may leave it out.
+  for (const u8 tolerance : {u8(0), u8(50)}) {
+    host::Object reader = make(TypeId::FullRecognizer);
+    ASSERT_TRUE(engine.set(reader, Tolerance50Property, tolerance) && engine.addResource(reader, analyzer) &&
+                engine.addResource(reader, lexicon));
+    ASSERT_TRUE(addInGroups(reader, InkGroupClass::Character, {letters[0], letters[1], letters[2]}) &&
+                add(reader, {scribble}) && addInGroups(reader, InkGroupClass::Character, {letters[3]}) &&
+                engine.run(reader));
+    EXPECT_EQ(bestOf(reader), "lov");
+    EXPECT_NE(findings(analyzer).find(" 4:0-0 8:1-1"), std::string::npos) << findings(analyzer);
+    auto* front = static_cast<CharacterRecognizer*>(reader.as<HostRecognizerRoot>()->target);
+    EXPECT_EQ(statics<FrontOperations>(engine.ctx).inkProcessor(engine.ctx, front)->record().strokeCount(),
+              tolerance ? 5u : 3u);
+  }
 }
 
 TEST_F(InkAnalyzerTest, SurvivesFailingAllocations) {
@@ -214,6 +257,27 @@ TEST_F(InkAnalyzerTest, SurvivesFailingAllocations) {
   };
   ASSERT_TRUE(scenario());  // the engine's own tables grow once
   forEachFailingAllocation(engine, scenario);
+}
+
+TEST_F(InkAnalyzerTest, RecognizerReadsRightAfterAnAllocationHasFailed) {
+  useSmallModel();
+  const Ink words = joinedText("l o lol"), line = {{{800, 251}, {1300, 251}}};
+  for (const bool withReuse : {false, true}) {
+    bool hasFailed = true;
+    for (u32 allocation = 1; hasFailed; allocation += 1 + allocation / 15) {
+      host::Object reader = make(TypeId::FullRecognizer);
+      ASSERT_TRUE(engine.addResource(reader, analyzer) && addInGroups(reader, InkGroupClass::Word, words));
+      ASSERT_TRUE((!withReuse || engine.run(reader)) && add(reader, line));
+      const u64 before = engine.allocationCount();
+      engine.failAllocation(allocation);
+      const bool ran = engine.run(reader);
+      hasFailed = engine.allocationCount() - before >= allocation;
+      engine.failAllocation(0);
+      ASSERT_TRUE(ran || (hasFailed && engine.run(reader))) << allocation;
+      ASSERT_EQ(bestOf(reader), "l o") << allocation;
+      ASSERT_EQ(findings(analyzer), "0:0-0:0-0:0-1 1:0-0:0-0 2:0-1 3:1-1 4:0-0 5:1-1") << allocation;
+    }
+  }
 }
 
 TEST_F(InkAnalyzerTest, SurvivesCallsInAnyOrder) {

@@ -106,6 +106,22 @@ TEST_P(JoinedWritingTest, partsLinesAfterTheirLateDotsHoweverTheInkComes) {
   }
 }
 
+TEST_P(JoinedWritingTest, takesItsLineFromAGuide) {
+  const auto costWith = [&](const std::function<bool(host::Input)>& guide) {
+    recognizer = makeRecognizer();
+    host::Input input = engine.input(recognizer);
+    EXPECT_TRUE(guide(input) && input.stroke<f32>(joinedText("nil")[0]) && engine.run(recognizer));
+    const i32 last = classifier().getPositionCount(engine.ctx) - 1;
+    return std::pair(last, classifier().getSegmentProbability(engine.ctx, last, 1));
+  };
+  const auto byGap = [](host::Input input) { return input.guideByGap(0, -60, 900, 480); };
+  const auto byLines = [](host::Input input) { return input.guideByKind(1, 300, 0, 120); };
+  const auto without = costWith([](host::Input) { return true; }), guided = costWith(byLines);
+  EXPECT_NE(guided, without);
+  EXPECT_EQ(costWith(byGap), guided);
+  EXPECT_EQ(costWith([](host::Input input) { return input.guideByGap(0, -60, 0, 480); }), without) << "of no width";
+}
+
 /// The numbers hold for x86-64 and 32-bit ARM. They change with the features, the drawn letters and the small model.
 TEST_P(JoinedWritingTest, readsAlikeOnEveryProcessor) {
   ASSERT_TRUE(write(recognizer, joinedText("nil inn", 300, true)));

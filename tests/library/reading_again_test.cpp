@@ -120,6 +120,166 @@ TEST_F(ReadingAgainTest, goesOnWithinAWord) {
   }
 }
 
+/// Asks the candidate decoder what a search would, after a run in which all words were kept.
+class KeptWordsTest : public ReadingAgainTest {
+ protected:
+  void SetUp() override {
+    ASSERT_EQ(add(reader, strokes.first(2)), "lo vol");
+    front = &frontOf(reader);
+    readAgain(reader);
+    readAgain(reader);
+    ASSERT_EQ(keptWords(*front), "kk");
+    standIn = &standInOf(*front);
+    first = standIn->words()[1];
+    second = standIn->words().back();
+  }
+  /// Whether the step is possible, and its cost when that was 100 before.
+  using Answer = std::pair<bool, Cost>;
+  template <class Question>
+  Answer ask(CharacterRecognizer* asked, Question question, PathStep step) {
+    Cost cost = 100;
+    step.cost = &cost, step.bound = CostImpossible, step.recognizer = asked;
+    const bool possible = (asked->*question)(ctx, step);
+    return {possible, cost};
+  }
+  const Answer refused = {false, CostImpossible};
+
+  Context& ctx = engine.ctx;
+  host::Object reader = recognizerWith(lexical);
+  CharacterRecognizer* front;
+  CandidateDecoder* standIn;
+  WordSpan first, second;
+};
+
+TEST_F(KeptWordsTest, areNeitherBrokenNorJoined) {
+  for (i32 position = second.start; position <= second.end; position++) {
+    const bool isAtAnEnd = position == second.start || position == second.end;
+    EXPECT_EQ(standIn->checkPosition(ctx, position), isAtAnEnd) << position;
+  }
+  const auto from = [](i32 previous, i32 position, i32 span, StepKind kind) {
+    return PathStep{.position = position,
+                    .previousPosition = previous,
+                    .previousStartPosition = previous,
+                    .kind = kind,
+                    .span = span};
+  };
+  const auto breaks = &CharacterRecognizer::addBoundaryCost, joins = &CharacterRecognizer::checkBoundary;
+  EXPECT_EQ(ask(standIn, breaks, from(first.start, first.end, 0, StepKind::Enclose)), refused);
+  EXPECT_EQ(ask(standIn, joins, from(first.start, first.end, 0, StepKind::Join)), Answer(true, 100));
+  EXPECT_EQ(ask(standIn, joins, from(first.end, second.start, 0, StepKind::Enclose)), refused);
+  // A hypothesis belongs to the word in which it begins.
+  EXPECT_EQ(ask(standIn, breaks, from(first.start, second.start, 1, StepKind::Enclose)), refused);
+  EXPECT_EQ(ask(standIn, joins, from(first.start, second.start, 1, StepKind::Join)), Answer(true, 100));
+
+  const PathStep space = from(first.end, second.start, 0, StepKind::Space);
+  EXPECT_EQ(ask(standIn, breaks, space), ask(front, breaks, space));
+  EXPECT_TRUE(ask(standIn, breaks, space).first);
+}
+
+TEST_F(KeptWordsTest, offerWhatWasReadAtTheCostThatItHad) {
+  // From the third word on a shape costs something, which must count once.
+  HypothesisModel& geometry = *statics<FrontOperations>(ctx).hypothesisModel(ctx, front);
+  static HypothesisModel::Methods dearShapes;
+  dearShapes = geometry.methods();
+  dearShapes.hypothesisCosts = [](Context&, HypothesisModel*, Cost* out, i32, u16) { return *out = 11, 1; };
+  geometry.methodTable = &dearShapes.object;
+  add(reader, strokes.subspan(2, 1));
+  readAgain(reader);
+
+  const auto labelCost = &CharacterRecognizer::checkSegmentLabel;
+  std::string offered;
+  for (const SnapshotHypothesis& each : standIn->currentWorkspace().hypotheses) {
+    const i32 span = front->getSpanIndex(ctx, each.position, each.index);
+    for (const Label label : {Label(0), Label(1), Label(2)}) {
+      const PathStep step = {.position = each.position, .hypothesis = each.index, .span = span, .label = label};
+      ASSERT_TRUE(front->selectSegment(ctx, each.position, span, 0, nullptr));
+      const Answer fresh = ask(front, labelCost, step);
+      ASSERT_TRUE(standIn->selectSegment(ctx, each.position, span, 1, nullptr));  // for costs only: all labels
+      EXPECT_EQ(ask(standIn, labelCost, step), fresh);
+      ASSERT_TRUE(standIn->selectSegment(ctx, each.position, span, 0, nullptr));
+      if (!ask(standIn, labelCost, step).first) continue;
+      EXPECT_EQ(ask(standIn, labelCost, step), fresh);
+      offered += "lov"[label];
+    }
+  }
+  EXPECT_EQ(offered, "lovolvool");
+}
+
+TEST_F(KeptWordsTest, areMeasuredInLineHeights) {
+  const DecoderWorkspace& snapshot = standIn->currentWorkspace();
+  f32 tallest = 0, top = 0;
+  for (const SnapshotNode& node : snapshot.nodes) {
+    tallest = std::max(tallest, node.box.height);
+    top = std::min(top, node.box.y);
+  }
+  EXPECT_FLOAT_EQ(tallest, 2);  // an l
+  EXPECT_FLOAT_EQ(top, -2);
+}
+
+TEST_F(KeptWordsTest, keepToTheCostLimitsOfWordsOutsideTheLexicon) {
+  const auto& all = standIn->currentWorkspace().hypotheses;
+  const SnapshotHypothesis read = *std::ranges::find_if(
+      all, [&](auto& each) { return standIn->getRankedLabel(ctx, each.position, each.index, 0) != LabelNone; });
+  const CandidateItem item = *standIn->currentWorkspace().lookupCandidates(read.position, read.index)->offered(0);
+  auto* model = static_cast<InkCandidateModel*>(statics<FrontOperations>(ctx).candidateModel(ctx, front));
+  std::ranges::copy(std::array{item.cost - 1, item.cost, item.cost - 1},
+                    const_cast<InkCandidateParameters&>(model->parameters()).costThresholds);
+  readAgain(reader);
+
+  const i32 span = front->getSpanIndex(ctx, read.position, read.index);
+  ASSERT_TRUE(standIn->selectSegment(ctx, read.position, span, 0, nullptr));
+  using enum SearchGroupKind;
+  for (const SearchGroupKind kind : {Ordinary, OutOfLexiconLower, OutOfLexiconUpper, OutOfLexiconAny, Lexicon}) {
+    const PathStep step = {.position = read.position, .hypothesis = read.index, .label = item.label, .groupKind = kind};
+    EXPECT_EQ(ask(standIn, &CharacterRecognizer::checkSegmentLabel, step) == refused,
+              kind == OutOfLexiconLower || kind == OutOfLexiconAny);
+  }
+}
+
+TEST_F(KeptWordsTest, takeTheSearchBackNoMoreThan120Positions) {
+  static i32 decoded;
+  static std::vector<i32> wentBackTo;  // empty: it was reset
+  RecognitionDecoder& decoder = *front->pipeline->consumer;
+  RecognitionDecoder::Methods spy = decoder.methods();
+  spy.positionCount = [](Context&, RecognitionDecoder*) { return decoded; };
+  spy.reset = [](Context&, RecognitionDecoder*, i32) { wentBackTo.clear(); };
+  spy.setPositionCount = [](Context&, RecognitionDecoder*, i32 a, i32 b, i32 c) { wentBackTo = {a, b, c}; };
+  const auto table = std::exchange(decoder.methodTable, &spy.object);
+
+  const i32 unchanged = front->getPositionCount(ctx), offset = 7;
+  const std::vector<i32> rewound = {unchanged + offset, unchanged + offset, INT32_MAX}, reset;
+  for (const auto& [further, expected] : {std::pair{-1, reset}, {0, rewound}, {120, rewound}, {121, reset}}) {
+    decoded = unchanged + further;
+    wentBackTo = {-1};
+    u8 done;
+    EXPECT_TRUE(standIn->classifyInk(ctx, -1, offset, &done));
+    EXPECT_EQ(wentBackTo, expected) << further;
+  }
+  decoder.methodTable = table;
+}
+
+TEST_F(ReadingAgainTest, leavesTheTwoPassDecoderToReadAnew) {  // it cannot go back
+  host::Object mixed = engine.load(storedBundle({.kind = ClassifierKind::Mixed}));
+  host::Object reader = recognizerWith({&mixed, &lexicon, &language});
+  ASSERT_TRUE(engine.set(reader, TwoPassProperty, u8(1)));
+  EXPECT_EQ(addOneByOne(reader, strokes.first(3)), "lo vol vool");
+  EXPECT_EQ(engine.liveObjects(TypeId::TwoPassDecoder), 1u);
+  EXPECT_EQ(engine.liveObjects(TypeId::DecoderPort), 0u);
+}
+
+TEST_F(ReadingAgainTest, refusesWrongBlocks) {
+  const void* const empty[4] = {};
+  const std::tuple<u32, u32, u32> cases[] = {{TypeId::CandidateDecoder, 2 * sizeof(void*), ErrorInvalidArgument},
+                                             {TypeId::CandidateDecoder, sizeof(void*), ErrorInvalidArgument},
+                                             {TypeId::DecoderPort, sizeof(void*), ErrorBadInitArguments},
+                                             {TypeId::DecoderPort, sizeof(DecoderPortBlock), ErrorNotReady}};
+  for (const auto& [type, bytes, error] : cases) {
+    engine.clearError();
+    EXPECT_FALSE(engine.create(type, empty, bytes));
+    EXPECT_EQ(engine.lastError(), error) << type << ", " << bytes;
+  }
+}
+
 /// A host can only add input. Here the port's own copy is exchanged, as by one that can erase.
 TEST_F(ReadingAgainTest, opensAChangedWordAndItsNeighbours) {
   host::Object reader = recognizerWith(lexical);

@@ -134,6 +134,17 @@ TEST_F(ReadingWordsTest, creditsEachWordToItsResource) {
   EXPECT_EQ(words[4], (Word{{"127"}, numbers.get(), 7, 9}));
 }
 
+TEST_F(ReadingWordsTest, resourcesKnowRoughlyWhatMemoryTheyHold) {
+  for (const char* name : {"latin.res", "latin_words.res", "japanese.res", "english.res"}) {
+    const size_t before = engine.liveBytes();
+    const host::Object resource = engine.loadFile(std::string(TAVORINE_SOURCE_DIR "/models/") + name);
+    const size_t held = engine.liveBytes() - before;
+    const u32 told = engine.get<u32>(resource, MemoryFootprintProperty).value_or(0);
+    // A bundle counts its models, but not the bundle that one of its filters may carry.
+    EXPECT_TRUE(told > held / 2 && told <= held) << name << ": " << told << " of " << held;
+  }
+}
+
 TEST_F(ReadingWordsTest, readsALongLineAlikeHoweverItComes) {
   constexpr std::string_view line = "form a formal farm to roam from motor to moral flora at a loft for a troll";
   host::Object words = lexiconOf(

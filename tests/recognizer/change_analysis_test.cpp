@@ -26,6 +26,26 @@ class ChangeAnalysisTest : public testing::Test {
                   made.candidates.append(ctx, {made.candidatePool.all().last(3)}));
     }
   }
+  /// Each text names the nodes at one position; the same character is the same node.
+  void fillPositions(DecoderWorkspace& made, const std::vector<std::string>& positions) {
+    std::string strokes;
+    for (const std::string& nodes : positions) {
+      for (const char stroke : nodes) strokes += strokes.find(stroke) == strokes.npos ? std::string{stroke} : "";
+    }
+    fill(made, strokes);
+    made.hypotheses.clear();
+    for (SnapshotNode& node : made.nodes) node.refCount = 0, node.firstHypothesis = -1;
+    ASSERT_TRUE(made.positionStarts.assign(ctx, positions.size() + 1, 0));
+    for (u32 position = 0; position < positions.size(); position++) {
+      for (u16 index = 0; index < positions[position].size(); index++) {
+        const u32 node = u32(strokes.find(positions[position][index]));
+        const i32 next = std::exchange(made.nodes[node].firstHypothesis, i32(made.hypotheses.count()));
+        made.nodes[node].refCount++;
+        ASSERT_TRUE(made.hypotheses.append(ctx, {i32(position), index, node, next}));
+      }
+      made.positionStarts[position + 1] = made.hypotheses.count();
+    }
+  }
   std::string offered(u32 node) {
     std::string labels;
     for (const CandidateItem& item : previous.candidates[node].items) labels += item.excluded ? '.' : "ab-"[item.label];
@@ -33,7 +53,7 @@ class ChangeAnalysisTest : public testing::Test {
   }
 
   /// Five words of three letters were read as A's. Gives the shift of each word that is kept, "o" for one that is open.
-  std::string wordsAfter(std::string_view strokes, i32 margin, bool hasReach = true) {
+  std::string wordsAfter(std::string_view strokes, i32 margin, bool hasReach = true, i32 furtherBack = 0) {
     fill(previous, "abcdefghijklmno");
     std::vector<WordSpan> words(1);
     std::vector<i32> starts;
@@ -41,7 +61,7 @@ class ChangeAnalysisTest : public testing::Test {
       words.push_back({3 * word - 3, 3 * word - 1, true, 99});
       for (i32 at = words.back().start; at <= words.back().end; at++) {
         previous.recordCommittedLabel(at, 0, word, false, A);
-        starts.push_back(words.back().start);
+        starts.push_back(words.back().start - furtherBack);
       }
     }
     fill(current, strokes);
@@ -78,6 +98,42 @@ TEST_F(ChangeAnalysisTest, opensChangedWordsAndThoseWithinReach) {
     EXPECT_EQ(current.unchangedPositions, unchanged) << strokes;
   }
   EXPECT_EQ(wordsAfter("abcdefghijklmno", 1, false), "ooooo");
+  EXPECT_EQ(wordsAfter("abcdefghijklmnoXY", 0, true, 4), "00ooo");  // the last word's search reached back to 8
+}
+
+TEST_F(ChangeAnalysisTest, countsNewInkForTheLastWordWithANodeOfItsOwn) {
+  fill(previous, "abc");
+  WordSpan words[] = {{}, {0, 0}, {1, 1}, {1, 2}};
+  for (const auto& [position, word] : {std::pair{0, 1}, {1, 2}, {1, 3}, {2, 3}}) {
+    previous.recordCommittedLabel(position, 0, word, false, A);
+  }
+  fill(current, "abXc");
+  const std::span<const i32> reach;
+  ASSERT_TRUE(matchWorkspaces(ctx, current, previous) && markChangedWords(ctx, current, previous, words, &reach, 0));
+  EXPECT_TRUE(!words[1].kept && words[2].kept && words[3].kept);
+}
+
+TEST_F(ChangeAnalysisTest, keepsAWordOnlyWhenItsNodesTellWhereItLies) {
+  using Positions = std::vector<std::string>;
+  const Positions ten = {"x", std::string(10, 'a')}, eleven = {"x", std::string(11, 'a')};
+  const std::tuple<Positions, Positions, bool> cases[] = {
+      {ten, ten, true},
+      {eleven, eleven, false},
+      {{"a", "ba"}, {"a", "ba"}, true},
+      {{"a", "b"}, {"a", "ba"}, false},     // b has got company
+      {{"a", "ab"}, {"a", "ab"}, false},    // the second position begins with a node that was there at the first
+      {{"aa", "bb"}, {"aa", "bb"}, false},  // no node has one place only
+      {{"x", "a", "p", "q"}, {"p", "q", "x", "a"}, true},
+      {{"x", "aa", "p", "q"}, {"p", "q", "x", "aa"}, false},  // a counts as at the word's old end, which is before x
+  };
+  for (const auto& [before, now, kept] : cases) {
+    fillPositions(previous, before);
+    fillPositions(current, now);
+    WordSpan words[] = {{}, {0, 1}};
+    const std::span<const i32> reach;
+    ASSERT_TRUE(matchWorkspaces(ctx, current, previous) && markChangedWords(ctx, current, previous, words, &reach, 0));
+    EXPECT_EQ(words[1].kept, kept) << testing::PrintToString(now);
+  }
 }
 
 TEST_F(ChangeAnalysisTest, readsANodeAgainWhoseSizeHasChanged) {
@@ -101,6 +157,10 @@ TEST_F(ChangeAnalysisTest, letsNeighboursWithTheSameInkOfferTheSameLabel) {
   fill(current, "aab");
   ASSERT_TRUE(matchWorkspaces(ctx, current, previous));
   EXPECT_EQ(offered(0), ".b.");
+
+  fill(current, "xbb");  // one old node for two new ones: the second is paired in place, the first follows it
+  ASSERT_TRUE(matchWorkspaces(ctx, current, previous));
+  EXPECT_EQ(current.lookupCandidates(1, 0), &previous.candidates[2]);
 }
 
 TEST_F(ChangeAnalysisTest, offersWhatTheWordsOverANodeHaveRead) {

@@ -96,6 +96,19 @@ TEST_F(LabelFilterTest, SurvivesItsStoredForm) {
   EXPECT_EQ(allowed(*copy.as<LabelFilterResource>()), "bAB");
 }
 
+TEST_F(LabelFilterTest, ReadsASetWithoutItsVersion) {
+  const TextCursor a = text("a");
+  ASSERT_TRUE(filter.unmarkText(engine.ctx, &a));
+  const std::vector<u8> present = engine.save(object).value();
+  constexpr size_t Header = 16, SetVersion = Header + 72 + 1;
+  ASSERT_EQ(std::tuple(present[SetVersion - 1], present[SetVersion], present[SetVersion + 1]), std::tuple(1, 0, 1));
+  StoredBytes older(LabelFilterResource::typeId, 267);
+  older.addAll(std::span(present).first(SetVersion).subspan(Header));
+  host::Object loaded = engine.load(older.addAll(std::span(present).subspan(SetVersion + 2)).bytes());
+  ASSERT_TRUE(loaded);
+  EXPECT_EQ(allowed(*loaded.as<LabelFilterResource>()), "bAB7");
+}
+
 TEST_F(LabelFilterTest, ReadsOlderRules) {
   // All of A to Z, then without B. The third rule is none, the last one is for a single unit.
   const auto rules = [](u16 version) {
