@@ -195,6 +195,32 @@ TEST_F(FullRecognizerTest, readsArabicFromRightToLeftInItsJoinedForms) {
             "2.0-2.25,");
 }
 
+TEST_F(FullRecognizerTest, readsTwoBoxesAsTheLigatureOfLamAndAlef) {
+  // The networks know only the two letters, and the word has only the ligature.
+  const std::string lam = "\u0644", alef = "\u0627", dal = "\u062F";
+  host::Object words =
+      compileWordList(engine, std::vector<CountedWord>{{dal + lam + alef + dal}, {alef + dal + lam}, {lam + alef}});
+  host::Object arabic = engine.load(storedBundle(
+      {.labels = {{lam, 'l'}, {alef, 'v'}, {dal, 'o'}, {lam + alef, 0}}, .direction = -1, .splitsLamAlef = true}));
+  host::Object reader = recognizerWith({&arabic, &words});
+  const auto readBoxes = [&](std::string_view glyphs, bool runsAfterEach = false) {
+    EXPECT_TRUE(engine.clearInput(reader));
+    for (const DrawnStroke& letter : joinedText(glyphs, true, -1)) {
+      EXPECT_TRUE(engine.input(reader).beginGroup(u32(InkGroupClass::Character)) &&
+                  writeOnLine(engine, reader, {letter}) && (!runsAfterEach || engine.run(reader)));
+    }
+    return textOf(reader);
+  };
+  EXPECT_EQ(readBoxes("vol"), alef + dal + lam);
+  for (const bool runsAfterEach : {false, true}) {
+    EXPECT_EQ(readBoxes("olvo", runsAfterEach), dal + lam + alef + dal) << runsAfterEach;
+    EXPECT_EQ(charactersOf(resultOf(reader)), dal + "0.0-0.35," + lam + alef + "0.0-0.30," + dal + "0.0-0.35,");
+  }
+  ASSERT_EQ(readBoxes("lv"), lam + alef);
+  const std::vector<ResultItem> ink = wordsOfBestReading(engine, reader).at(0).input;
+  EXPECT_TRUE(ink.at(0).start.group == 0 && ink.back().end.group == 1) << "it lies in both boxes";
+}
+
 TEST_F(FullRecognizerTest, picksTheBundleThatTheModeAsksFor) {
   host::Object forInk = engine.load(storedBundle({.groupWord = 7}));
   host::Object forBoxes = engine.load(
@@ -255,6 +281,29 @@ TEST_F(CompositeTest, partsWordsWhereGroupsSaySo) {
   EXPECT_TRUE(los.start.group == 2 && los.start.input == 0 && los.end.group == 2 && los.end.input == 2);
 }
 
+TEST_F(CompositeTest, letsTypedSeparatorsStandBetweenGroups) {
+  const auto group = [&] { return input.beginGroup(u32(InkGroupClass::Text)); };
+  ASSERT_TRUE(group() && input.text("to  ") && group() && draw("lo") && group() && input.text("\nso") && group() &&
+              draw("l") && group() && input.text("to") && input.endGroup(u32(InkGroupClass::Text)) &&
+              input.endSection() && group() && draw("o"));
+  EXPECT_EQ(textOf(reader), "to  lo\nso l to\no");
+}
+
+TEST_F(CompositeTest, answersForAllItsChildrenAboutInkAndFilter) {
+  Context& ctx = engine.ctx;
+  host::Object filter = engine.create(TypeId::LabelFilter);
+  const auto& filters = api<LabelFilterApi>();
+  ASSERT_TRUE(filters.labelFilterOpB(user, filter.handle()) &&
+              filters.labelFilterClusterOpC(user, filter.handle(), "l", 1) && engine.addResource(reader, filter));
+  const DrawnStroke high = {{0, 20.4f}, {0, 150}}, low = {{300, 100}, {300, 260.5f}};
+  ASSERT_TRUE(input.stroke<f32>(high) && input.endSection() && input.stroke<f32>(low) && engine.run(reader));
+  auto& composite = *static_cast<CharacterRecognizer*>(reader.as<HostRecognizerRoot>()->target);
+  i32 top, bottom;
+  ASSERT_TRUE(composite.getInkVerticalExtent(ctx, &top, &bottom));
+  EXPECT_EQ(std::pair(top, bottom), std::pair(20, 261));
+  for (const Label label : {0, 1, 2, 3}) EXPECT_EQ(composite.isLabelAllowed(ctx, label), label == 2);
+}
+
 // ---- runs ----
 
 struct Attachment final : SharedObject {
@@ -283,9 +332,12 @@ TEST_F(FullRecognizerTest, tellsItsAttachmentOfEachStage) {
     EXPECT_EQ(read(reader, loVol), "failed");
     EXPECT_EQ(std::exchange(Attachment::calls, ""), calls);
   }
-  reader.close();
-  EXPECT_EQ(std::exchange(Attachment::calls, ""), "d");
   Attachment::refused = 0;
+  ASSERT_TRUE(engine.removeResource(reader, second));
+  EXPECT_EQ(read(reader, loVol), "lo vol");
+  ASSERT_TRUE(engine.addResource(reader, first));
+  reader.close();
+  EXPECT_EQ(std::exchange(Attachment::calls, ""), "dad");
 }
 
 TEST_F(FullRecognizerTest, reportsGrowingProgressAndEndsCleanlyWhenCancelled) {
@@ -388,9 +440,9 @@ TEST_F(FullRecognizerTest, readsTheSamplesWithTheShippedFiles) {
   host::Object words = engine.loadFile(TAVORINE_SOURCE_DIR "/models/latin_words.res");
   host::Object english = engine.loadFile(TAVORINE_SOURCE_DIR "/models/english.res");
   host::Object reader = recognizerWith({&words, &english});
-  const std::tuple<std::string, std::string, f32> samples[] = {{"sentence", "No one will see them.", 0.60008484f},
-                                                               {"two_lines", "hello\nink", 0.88566446f},
-                                                               {"year", "2026", 0.8928811f}};
+  const std::tuple<std::string, std::string, f32> samples[] = {{"sentence", "No one will see them.", 0.63559538f},
+                                                               {"two_lines", "hello\nink", 0.92102975f},
+                                                               {"year", "2026", 0.95124143f}};
   for (const auto& [name, text, score] : samples) {
     ASSERT_TRUE(engine.clearInput(reader));
     for (const Stroke& stroke : readInk(TAVORINE_SOURCE_DIR "/samples/" + name + ".txt")) {

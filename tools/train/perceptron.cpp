@@ -16,6 +16,16 @@ f32 squash(f32 x) {
   return x < 0 ? -value : value;
 }
 
+void computeHidden(const Matrix& inputs, const Matrix& weights, std::span<const f32* const> factors, Matrix& hidden) {
+  multiply(inputs, weights, hidden);
+  for (size_t row = 0; row < hidden.rows; row++) {
+    f32* const units = hidden.row(row);
+    const f32* const factor = factors[row];
+    for (size_t i = 0; i < hidden.width; i++) units[i] = squash(units[i]) * factor[i];
+    units[0] = 1;
+  }
+}
+
 }  // namespace
 
 f32 softmax(std::span<f32> sums) {
@@ -26,10 +36,9 @@ f32 softmax(std::span<f32> sums) {
   return largest + std::log(total);
 }
 
-void FrozenPerceptron::evaluate(const Matrix& inputs, Matrix& hidden, Matrix& outputs) const {
-  multiply(inputs, first, hidden);
-  for (f32& value : hidden.values) value = squash(value);
-  for (size_t row = 0; row < hidden.rows; row++) hidden.row(row)[0] = 1;
+void FrozenPerceptron::evaluate(const Matrix& inputs, std::span<const f32* const> factors, Matrix& hidden,
+                                Matrix& outputs) const {
+  computeHidden(inputs, first, factors, hidden);
   multiply(hidden, second, outputs);
 }
 
@@ -92,6 +101,15 @@ void Perceptron::evaluate(f32 dropout) {
   }
   for (size_t row = 0; row < hidden_.rows; row++) hidden_.row(row)[0] = dropped_.row(row)[0] = 1;
   multiply(hidden_, second.values, outputs_);
+}
+
+void Perceptron::evaluateHidden(std::span<const f32* const> factors) {
+  computeHidden(inputs_, first.values, factors, hidden_);
+  dropped_.resize(hidden_.rows, hidden_.width);
+  for (size_t row = 0; row < hidden_.rows; row++) {
+    std::copy_n(factors[row], hidden_.width, dropped_.row(row));
+    dropped_.row(row)[0] = 1;
+  }
 }
 
 void Perceptron::improve(const StepSettings& settings) {

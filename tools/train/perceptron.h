@@ -34,9 +34,11 @@ f32 softmax(std::span<f32> sums);
 
 /// The weights of one moment, which several threads can use while the perceptron goes on learning.
 struct FrozenPerceptron {
+  size_t inputCount, hiddenCount, outputCount;
   Matrix first, second;
 
-  void evaluate(const Matrix& inputs, Matrix& hidden, Matrix& outputs) const;
+  /// `factors` has for each row of the inputs what its hidden units are multiplied by.
+  void evaluate(const Matrix& inputs, std::span<const f32* const> factors, Matrix& hidden, Matrix& outputs) const;
 };
 
 class Perceptron {
@@ -51,8 +53,12 @@ class Perceptron {
   /// How much worse the result gets with each output.
   Matrix& outputErrors() { return outputErrors_; }
 
+  FrozenPerceptron frozen() const { return {inputCount, hiddenCount, outputCount, first.values, second.values}; }
+
   /// A share `dropout` of the hidden units stays silent.
   void evaluate(f32 dropout = 0);
+  /// Enough to `improve` by errors that a frozen copy has made with these factors.
+  void evaluateHidden(std::span<const f32* const> factors);
   void improve(const StepSettings&);
 
   size_t inputCount, hiddenCount, outputCount;

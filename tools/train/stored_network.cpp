@@ -32,7 +32,7 @@ Owned<WeightBlob> storedWeights(Context& ctx, FloatMlp& network, u8 flags = Byte
 
 }  // namespace
 
-Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::span<const InputRange> ranges,
+Owned<WeightBlob> storedNetwork(Context& ctx, const FrozenPerceptron& trained, std::span<const InputRange> ranges,
                                 size_t constant, OutputWeights outputWeights) {
   const NetworkShape shape = {.networkTag = NetworkTag,
                               .inputCount = u32(trained.inputCount),
@@ -44,7 +44,7 @@ Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::sp
   for (u32 unit = 1; unit < shape.hiddenCount; unit++) {
     f32 offset = 0;
     for (u32 i = 0; i < shape.inputCount; i++) {
-      const f32 weight = trained.first.values.row(i)[unit] * ranges[i].scale;
+      const f32 weight = trained.first.row(i)[unit] * ranges[i].scale;
       weights.first.weight(unit, i) = weight;
       offset += weight * ranges[i].mean;
     }
@@ -52,7 +52,7 @@ Owned<WeightBlob> storedNetwork(Context& ctx, const Perceptron& trained, std::sp
   }
   for (u32 output = 1; output < shape.outputCount; output++) {
     for (u32 unit = 0; unit < shape.hiddenCount; unit++) {
-      weights.second.weight(output, unit) = trained.second.values.row(unit)[output - 1];
+      weights.second.weight(output, unit) = trained.second.row(unit)[output - 1];
     }
     if (outputWeights == OutputWeights::Words) weights.second.weight(output, 0) += SoftmaxRoom;
   }

@@ -15,7 +15,7 @@ inline constexpr i16 FractionBits = 10;
 enum class OutputWeights { Words, Bytes };
 
 /// `ranges` tell how the trainer changed the inputs, which the product does not; input `constant` is always 1.
-Owned<WeightBlob> storedNetwork(Context&, const Perceptron& trained, std::span<const InputRange> ranges,
+Owned<WeightBlob> storedNetwork(Context&, const FrozenPerceptron& trained, std::span<const InputRange> ranges,
                                 size_t constant, OutputWeights = OutputWeights::Words);
 
 /// From the hidden layer of a network to a confidence for each label.

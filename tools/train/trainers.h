@@ -16,7 +16,7 @@ void retuneWords(const std::filesystem::path& trained, const std::filesystem::pa
 /// Kanji and kana, for the ideographic ink classifier.
 void trainJapanese(const std::filesystem::path& inkFolder, u32 epochCount, const std::filesystem::path& out);
 
-/// Language, lexicon and letter pairs, from a list of words with their counts in a billion.
+/// Language, lexicon and a model of letters, from a list of words with their counts in a billion.
 void buildEnglish(const std::filesystem::path& wordList, const std::filesystem::path& out);
 
 }  // namespace tavorine::train

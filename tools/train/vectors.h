@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <span>
 #include <vector>
 
 #include "tavorine/types.h"
@@ -26,6 +27,12 @@ struct Matrix {
     rows = newRows;
     width = newWidth;
     values.resize(rows * width);
+  }
+  /// The first row sets the width.
+  void append(std::span<const f32> newRow) {
+    rows++;
+    width = newRow.size();
+    values.insert(values.end(), newRow.begin(), newRow.end());
   }
   f32* row(size_t i) { return &values[i * width]; }
   const f32* row(size_t i) const { return &values[i * width]; }

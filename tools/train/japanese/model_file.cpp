@@ -38,10 +38,10 @@ void storeNetworks(Context& ctx, const JapaneseModel& model, ClassifierResource5
   const u32 labelCount = resource.labelCount(ctx);
   require(resource.calibration.create(ctx, labelCount, IdeographGroupCount), "calibration");
   for (u32 i = 0; i < IdeographGroupCount; i++) {
-    resource.networksA[ideographGroups[i]] =
-        storedNetwork(ctx, model.characters->network(i), model.characters->inputRanges(i), 0, OutputWeights::Bytes);
+    resource.networksA[ideographGroups[i]] = storedNetwork(ctx, model.characters->network(i).frozen(),
+                                                           model.characters->inputRanges(i), 0, OutputWeights::Bytes);
     resource.networksPre[ideographGroups[i]] =
-        storedNetwork(ctx, model.clusters->network(i), model.clusters->inputRanges(i), 0);
+        storedNetwork(ctx, model.clusters->network(i).frozen(), model.clusters->inputRanges(i), 0);
     for (u32 label = 0; label < labelCount; label++) resource.calibration.setCell(label, i, {ConfidenceSlope});
   }
   resource.hasPreSet = 1;

@@ -63,7 +63,7 @@ void saveModel(const Model& model, const std::filesystem::path& path) {
     // The trajectory has its constant behind the path.
     const size_t constant = usedGroups[i] == TrajectoryFeatures ? size_t(7 * resource.featureSizeA) : 0;
     resource.networksA[usedGroups[i]] =
-        storedNetwork(ctx, model.letters->network(i), model.letters->inputRanges(i), constant);
+        storedNetwork(ctx, model.letters->network(i).frozen(), model.letters->inputRanges(i), constant);
     resource.networksB[usedGroups[i]] =
         storedStage(ctx, model.confidences[i], model.letters->network(i).hiddenCount, outputCount);
   }
@@ -72,7 +72,7 @@ void saveModel(const Model& model, const std::filesystem::path& path) {
   for (u32 label = 0; label < entries.size(); label++) {
     for (u32 i = 0; i < std::size(usedGroups); i++) resource.calibration.setCell(label, i, {.offset = 0, .slope = 1});
   }
-  resource.maskedNetwork = storedNetwork(ctx, model.pairs->network(0), model.pairs->inputRanges(0), 0);
+  resource.maskedNetwork = storedNetwork(ctx, model.pairs->network(0).frozen(), model.pairs->inputRanges(0), 0);
   resource.limitCount = 1;
   resource.probabilityFloor = 0.01f;
   require(resource.labelSet && resource.labelSpanLow.assign(ctx, entries.size(), 1) &&

@@ -11,16 +11,19 @@ namespace tavorine::train {
 struct LatticeReader::Road {
   TrainingEngine engine;
   Context& ctx = engine.context();
-  host::Object bundle = makeUntrainedBundle(engine);
+  host::Object bundle;
+  std::vector<Source> sources;
   LightPart<RecognitionPipeline> pipeline;
   Owned<RecognizerFront> front = create<RecognizerFront>(ctx);
   HypothesisLattice* lattice;
   HypothesisModel* model;
   CandidateModel* candidates;
   ProcessedInkView view;
+  std::vector<std::pair<i32, u16>> places;  ///< of each node: the position and hypothesis that it was first met at
 
-  Road() {
-    require(front && pipeline.init(ctx), "front");
+  Road(const StoredBundle& stored, std::span<const WordNetwork> networks) : bundle(engine.load(stored)) {
+    for (const WordNetwork& network : networks) sources.push_back(network.source);
+    require(bundle && front && pipeline.init(ctx), "front");
     pipeline->attachPipelineRecognizer(front.get());
     require(front->attachClassifierResource(ctx, bundle.as<ClassifierResource>()) &&
                 pipeline->applyResourceDefaults(ctx) && front->prepareRecognition(ctx),
@@ -46,15 +49,16 @@ struct LatticeReader::Road {
   void copyInputs(i32 position, u32 hypothesis, size_t row, SampleFeatures& out) {
     f32 weight;
     require(candidates->stateWeight(ctx, position, hypothesis, &weight), "features");
-    for (u32 source = 0; source < SourceCount; source++) {
-      NeuralNetwork* network = candidates->subModelNetB(ctx, 0, SourceIds[source]);
+    for (u32 source = 0; source < sources.size(); source++) {
+      NeuralNetwork* network = candidates->subModelNetB(ctx, 0, sources[source].id);
       const auto* values = static_cast<const i16*>(network->inputBuffer(ctx));
-      for (size_t i = 0; i < InputCounts[source]; i++) out.inputs[source].row(row)[i] = f32(values[i]) / OneQ10;
+      for (size_t i = 0; i < sources[source].inputCount; i++) out.inputs[source].row(row)[i] = f32(values[i]) / OneQ10;
     }
   }
 };
 
-LatticeReader::LatticeReader() : road_(std::make_unique<Road>()) {}
+LatticeReader::LatticeReader(const StoredBundle& bundle, std::span<const WordNetwork> networks)
+    : road_(std::make_unique<Road>(bundle, networks)) {}
 LatticeReader::~LatticeReader() = default;
 
 bool LatticeReader::read(const std::vector<Stroke>& strokes, SampleFeatures& out) {
@@ -68,7 +72,10 @@ bool LatticeReader::read(const std::vector<Stroke>& strokes, SampleFeatures& out
   const i32 positionCount = i32(lattice.positionCount(ctx));
 
   out.lattice = {};
-  for (u32 s = 0; s < SourceCount; s++) out.inputs[s] = Matrix(lattice.nodeCount(ctx), paddedWidth(InputCounts[s]));
+  road_->places.clear();
+  out.inputs.clear();
+  for (const Source& source : road_->sources)
+    out.inputs.emplace_back(lattice.nodeCount(ctx), paddedWidth(source.inputCount));
   std::vector<i32> rowOfNode(lattice.nodeCount(ctx), -1);
   std::vector<u32> firstAt;
   std::vector<f32> rightEdges;
@@ -81,6 +88,7 @@ bool LatticeReader::read(const std::vector<Stroke>& strokes, SampleFeatures& out
       lattice.nodeBox(ctx, node, &noBox, &box);
       if (rowOfNode[node] < 0) {
         rowOfNode[node] = i32(out.lattice.nodeCount());
+        road_->places.emplace_back(position, h);
         road_->copyInputs(position, h, out.lattice.nodeCount(), out);
         out.lattice.nodeWidths.push_back((box.maxX - box.minX) / lineHeight);
       }
@@ -108,6 +116,22 @@ bool LatticeReader::read(const std::vector<Stroke>& strokes, SampleFeatures& out
   }
   for (Matrix& inputs : out.inputs) inputs.resize(out.lattice.nodeCount(), inputs.width);
   return true;
+}
+
+Matrix LatticeReader::labelCosts() {
+  Context& ctx = road_->ctx;
+  Matrix costs(road_->places.size(), Labels.size());
+  for (size_t node = 0; node < costs.rows; node++) {
+    const auto [position, hypothesis] = road_->places[node];
+    const u8 span = road_->lattice->spanOf(ctx, position, hypothesis);
+    require(road_->front->selectSegment(ctx, position, span, 0, nullptr), "costs");
+    for (Label label = 0; label < costs.width; label++) {
+      const Cost cost = road_->candidates->labelCost(
+          ctx, {road_->front.get(), position, hypothesis, LabelCostQuery::ByLabel, label, -1});
+      costs.row(node)[label] = cost < CostImpossible ? f32(cost) / CostUnit : INFINITY;
+    }
+  }
+  return costs;
 }
 
 }  // namespace tavorine::train

@@ -11,16 +11,19 @@ namespace tavorine::train {
 
 struct SampleFeatures {
   InkLattice lattice;
-  Matrix inputs[SourceCount];  ///< a row for each node, padded with 0
+  std::vector<Matrix> inputs;  ///< for each network; a row for each node, padded with 0
 };
 
 class LatticeReader {
  public:
-  LatticeReader();
+  /// Copies the inputs of those networks of the bundle that have the sources of these.
+  LatticeReader(const StoredBundle&, std::span<const WordNetwork>);
   ~LatticeReader();
 
   /// False: the ink is not one line of writing.
   bool read(const std::vector<Stroke>&, SampleFeatures&);
+  /// What the bundle makes of the ink read last: for each node -ln p of each label, or infinity.
+  Matrix labelCosts();
 
  private:
   struct Road;

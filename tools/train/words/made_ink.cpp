@@ -46,23 +46,48 @@ std::string madeText(Random& random) {
   return text.append(some(small, 3, 6)).append(one(closing));
 }
 
+/// Adds a character whose left end is at `left`, on the line at `base`. Gives its right end.
+f32 setOnLine(const LabelledInk& character, f32 left, f32 base, f32 tallness, Random& random, LabelledInk& word) {
+  const LetterShape& shape = letterShapes[shapesOf(character.label).usual];
+  const Bounds bounds = boundsOf(character.strokes);
+  // The height of a dot or a dash says nothing: those keep their size.
+  const f32 height = shape.height * Body * (shape.height > 1 ? tallness : 1) * std::exp(0.08f * random.normal());
+  const f32 scale = shape.height < 0.2f ? 1 : height / std::max(bounds.bottom - bounds.top, 0.2f * Body);
+  const f32 bottom = base + (shape.bottom + 0.07f * random.normal()) * Body;
+  for (Stroke stroke : character.strokes) {
+    for (auto& [x, y] : stroke) x = left + (x - bounds.left) * scale, y = bottom + (y - bounds.bottom) * scale;
+    word.strokes.push_back(std::move(stroke));
+  }
+  word.label += character.label;
+  return left + (bounds.right - bounds.left) * scale;
+}
+
 }  // namespace
 
 void distortWriting(std::vector<Stroke>& strokes, f32 strength, Random& random) {
   const auto draw = [&](f32 deviation) { return strength * deviation * random.normal(); };
   const Bounds bounds = boundsOf(strokes);
   const f32 middle = (bounds.top + bounds.bottom) / 2;
-  const f32 stretch = std::exp(draw(0.2f)), slant = draw(0.23f);
+  const f32 stretch = std::exp(draw(0.2f)), slant = draw(0.2f);
   const f32 angle = draw(0.04f), cosine = std::cos(angle), sine = std::sin(angle);
   const Wave xByX(strength * 5.5f, 150, 600, random), xByY(strength * 5.5f, 150, 600, random),
       yByX(strength * 5.5f, 150, 600, random), yByY(strength * 5.5f, 150, 600, random),
-      height(strength * 0.13f, 400, 1500, random);
+      height(strength * 0.16f, 300, 1500, random), lean(strength * 0.12f, 400, 1200, random);
   for (Stroke& stroke : strokes) {
     const f32 moveX = draw(4), moveY = draw(4);
+    // The hand also strays along its way, which opens and closes loops.
+    const f32 stray = strength * 3.5f;
+    const Wave xByWay[] = {{stray, 120, 300, random}, {stray, 250, 700, random}};
+    const Wave yByWay[] = {{stray, 120, 300, random}, {stray, 250, 700, random}};
+    f32 way = 0;
+    auto before = stroke[0];
     for (auto& point : stroke) {
-      const f32 x = point.x, y = point.y - middle;
+      way += std::hypot(point.x - before.x, point.y - before.y);
+      before = point;
+      const f32 x = point.x + xByWay[0].at(way) + xByWay[1].at(way);
+      const f32 y = point.y + yByWay[0].at(way) + yByWay[1].at(way) - middle;
       const f32 bentY = y * (1 + height.at(x)) + yByX.at(x) + yByY.at(y) + moveY;
-      const f32 bentX = (x + xByX.at(x) + xByY.at(y) + moveX) * stretch + slant * bentY;
+      const f32 bentX = (x + xByX.at(x) + xByY.at(y) + moveX) * stretch + (slant + lean.at(x)) * bentY;
       point = {cosine * bentX - sine * bentY, sine * bentX + cosine * bentY};
     }
   }
@@ -83,26 +108,30 @@ const LabelledInk& WordMaker::sampleOf(char character, const Samples& preferred,
 }
 
 LabelledInk WordMaker::make(Random& random) const {
-  LabelledInk word = {.label = madeText(random)};
   const Samples& writer = byWriter_[random.below(u32(byWriter_.size()))];
   const f32 usualGap = (0.1f + 0.3f * random.share()) * Body;
   const f32 tallness = std::exp(0.1f * random.normal());
+  LabelledInk word;
   f32 pen = 0;
-  for (const char character : word.label) {
-    const std::vector<Stroke>& strokes = sampleOf(character, writer, random).strokes;
-    const LetterShape& shape = letterShapes[shapesOf({&character, 1}).usual];
-    const Bounds bounds = boundsOf(strokes);
-    // The height of a dot or a dash says nothing: those keep their size.
-    const f32 height = shape.height * Body * (shape.height > 1 ? tallness : 1) * std::exp(0.08f * random.normal());
-    const f32 scale = shape.height < 0.2f ? 1 : height / std::max(bounds.bottom - bounds.top, 0.2f * Body);
-    const f32 bottom = (shape.bottom + 0.07f * random.normal()) * Body;
-    for (Stroke stroke : strokes) {
-      for (auto& [x, y] : stroke) x = pen + (x - bounds.left) * scale, y = bottom + (y - bounds.bottom) * scale;
-      word.strokes.push_back(std::move(stroke));
-    }
-    pen += (bounds.right - bounds.left) * scale + usualGap + random.within(0.15f * Body);
+  for (const char character : madeText(random)) {
+    pen = setOnLine(sampleOf(character, writer, random), pen, 0, tallness, random, word);
+    pen += usualGap + random.within(0.15f * Body);
   }
   return word;
+}
+
+void WordMaker::addClosingMark(LabelledInk& ink, Random& random) const {
+  constexpr std::string_view onTheLine = "abcdehklmnorstuvwx", marks = "....,,,,;:!?)";
+  constexpr f32 LastLetters = 2 * Body;
+  const std::string_view text = ink.label;
+  if (text.size() < 3 || text.substr(text.size() - 3).find_first_not_of(onTheLine) != text.npos) return;
+  const Bounds bounds = boundsOf(ink.strokes);
+  f32 base = bounds.top;
+  for (const Stroke& stroke : ink.strokes) {
+    for (const auto& [x, y] : stroke) base = x > bounds.right - LastLetters ? std::max(base, y) : base;
+  }
+  const LabelledInk& mark = sampleOf(marks[random.below(marks.size())], {}, random);
+  setOnLine(mark, bounds.right + 0.7f * Body * random.share(), base, 1, random, ink);
 }
 
 }  // namespace tavorine::train

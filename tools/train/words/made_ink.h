@@ -16,6 +16,8 @@ class WordMaker {
  public:
   explicit WordMaker(std::span<const LabelledInk> characters);
   LabelledInk make(Random&) const;
+  /// Sets a full stop, a comma or the like behind real writing, if its last letter shows where the line is.
+  void addClosingMark(LabelledInk&, Random&) const;
 
  private:
   using Samples = std::map<char, std::vector<const LabelledInk*>>;

@@ -1,19 +1,22 @@
 #include "train/words/model_file.h"
 
 #include <algorithm>
-#include <functional>
+#include <fstream>
 
 #include "candidate_models/ink/model.h"
 #include "core/object/making.h"
 #include "families/character_recognizer.h"
 #include "hypothesis_models/stroke_geometry_model.h"
 #include "ink/filters/character_line_filter.h"
+#include "ink/filters/gap_shear.h"
 #include "ink/filters/skew_line_filter.h"
 #include "ink/filters/slant_correction.h"
 #include "ink/filters/smoothing.h"
+#include "ink/filters/word_gap_filters.h"
 #include "ink/lines/drift_line_assembler.h"
 #include "ink/lines/spread_line_segmenter.h"
 #include "lattice/position_lattice.h"
+#include "recognizer/recognition_filter/filter.h"
 #include "resources/model_bundle.h"
 #include "train/letter_shapes.h"
 #include "train/stored_network.h"
@@ -24,7 +27,7 @@ namespace tavorine::train {
 
 namespace {
 
-static_assert(SourceIds[0] == TrajectorySource && SourceIds[1] == DirectionGridSource);
+static_assert(PenPath.id == TrajectorySource && DirectionGrid.id == DirectionGridSource);
 
 /// An object for a parameter block, which takes it over.
 template <class T, class... Arguments>
@@ -36,16 +39,48 @@ T* make(Context& ctx, Arguments&&... arguments) {
 
 // ---- ink ----
 
-/// Lines are found, then each is set upright, level and 100 high, smoothed, and walked at even steps.
-InkProcessorParams inkProcessing(Context& ctx) {
-  constexpr f32 Smoothing = 0.08f;
-  InkFilter* const chain[] = {
-      make<InkFilter588>(ctx, SlantBlock{-45, 45}),  // first: it changes the ink without a line's record
-      make<InkFilter587>(ctx),                       // for lines that a guide gives, which it only scales
-      make<InkFilter586>(ctx, SkewLineBlock{.fullBoundExtrema = 40, .lowestAngle = -10, .highestAngle = 10}),
-      make<InkFilter613>(ctx, SmoothingSettings{.minTolerance = Smoothing, .maxTolerance = Smoothing}),
+constexpr f32 SteepestLine = 10;  ///< in degrees
+
+InkFilter* lineByTurningPoints(Context& ctx) {
+  return make<InkFilter586>(
+      ctx, SkewLineBlock{.fullBoundExtrema = 40, .lowestAngle = -SteepestLine, .highestAngle = SteepestLine});
+}
+
+InkFilter* smoothing(Context& ctx) {
+  constexpr f32 Tolerance = 0.08f;  // in line heights
+  return make<InkFilter613>(ctx, SmoothingSettings{.minTolerance = Tolerance, .maxTolerance = Tolerance});
+}
+
+/// The slant comes first: that filter changes the ink without a line's record.
+std::vector<InkFilter*> filtersOfFirstReading(Context& ctx) {
+  return {make<InkFilter588>(ctx, SlantBlock{-45, 45}), lineByTurningPoints(ctx), smoothing(ctx)};
+}
+
+/// This filter for the slant keeps its angle while ink is added, so that what has been read need not be read again.
+std::vector<InkFilter*> filtersAround(Context& ctx, InkFilter585* firstReading) {
+  return {
+      firstReading,
+      make<InkFilter587>(
+          ctx,
+          CharacterLineBlock{
+              .minGroups = 3, .fullBoundGroups = 12, .lowestAngle = -SteepestLine, .highestAngle = SteepestLine}),
+      lineByTurningPoints(ctx),  // where neither a guide nor the letters have shown one
+      make<InkFilter589>(ctx, GapShearBlock{.minShearGaps = 0,
+                                            .fullShearGaps = 3,
+                                            .minLabelFactor = 1,
+                                            .lowestAngle = -39,
+                                            .highestAngle = 39,
+                                            .angleStep = 3}),
+      // A few gaps are most likely those of one word, and need to be wide to part it.
+      make<InkFilter667>(
+          ctx, RefinedWordGapSettings{.gaps = {.minGapCount = 7, .fullGapCount = 16}, .fallbackOffset = 1.7f}),
+      smoothing(ctx),
   };
-  auto* filters = static_cast<InkFilter**>(ctx.environment->allocate(ctx, sizeof chain[0], std::size(chain)));
+}
+
+/// Lines are found, then each is set level, upright and 100 high, smoothed, and walked at even steps.
+InkProcessorParams inkProcessing(Context& ctx, std::span<InkFilter* const> chain) {
+  auto* filters = static_cast<InkFilter**>(ctx.environment->allocate(ctx, sizeof chain[0], u32(chain.size())));
   require(filters, "filters");
   std::ranges::copy(chain, filters);
   auto* segmenter =
@@ -61,7 +96,7 @@ InkProcessorParams inkProcessing(Context& ctx) {
       .resample = 1,
       .maximumStep = 10,
       .filters = filters,
-      .filterCount = std::size(chain)};
+      .filterCount = u32(chain.size())};
 }
 
 // ---- cuts, gaps and heights ----
@@ -102,6 +137,8 @@ CompactModel512* labelClasses(Context& ctx) {
 /// Gaps are in line heights, and the costs of heights in units of -ln p.
 HypothesisModel* hypothesisModel(Context& ctx) {
   constexpr f32 JoinCentre = 1.25f, BreakCentre = 2.7f, MarkCentre = 0.8f;
+  // Where the first reading has told from what width on a gap parts words, the centres follow that.
+  constexpr f32 JoinShare = 0.82f, BreakShare = 1.5f;
   constexpr f32 FarAway = 1000;
   StrokeGeometryModel::Parameters block = {
       .cuts = {.runSlope = 0.4f,
@@ -113,26 +150,26 @@ HypothesisModel* hypothesisModel(Context& ctx) {
       .classModelInputs = AlphabetSize,
       .classModel = labelClasses(ctx),
       .useVerticalConsistency = 1,
-      .consistencyWeight = 1.5f,
+      .consistencyWeight = 1,
       // A bonus for each letter that fits. No segment costs more than 10.4, so without it short words would win.
-      .consistencyOffset = 2.1f,
+      .consistencyOffset = 1.7f,
       .consistencyCap = 3.5f,
       .innerGapCentre = 0.9f,
       .rtlEdgeGapCentre = FarAway,  // nothing is read from right to left, not even digits and marks
       .edgeGapCentre = -FarAway,
       .rtlDefaultGapUnit = JoinCentre,
       .defaultGapUnit = JoinCentre,
-      .rtlGapUnitFactor = 1,
-      .gapUnitFactor = 1,
-      .rtlMatrixUnitFactor = 1,
-      .matrixUnitFactor = 1,
+      .rtlGapUnitFactor = JoinShare,
+      .gapUnitFactor = JoinShare,
+      .rtlMatrixUnitFactor = BreakShare,
+      .matrixUnitFactor = BreakShare,
       .innerGapCap = CostImpossible,
       .wideCostLimit = 20480,
       .rtlJoinCostCap = CostImpossible,
       .joinCostCap = CostImpossible,
       .rtlBreakCostCap = CostImpossible,
       .breakCostCap = CostImpossible,
-      .gapSlope = 2.8f,
+      .gapSlope = 3.6f,
   };
   // A space needs a wider gap than a join can bear, so that words do not fall apart; but marks touch their word.
   using enum LabelCategory;
@@ -151,15 +188,16 @@ HypothesisLattice* lattice(Context& ctx) {
   return make<PositionLattice>(ctx, LatticeParameters{.spanClasses = 7,
                                                       .directSeparatorCosts = 1,
                                                       .reorderDelayed = 1,
-                                                      .delayedTolerance = 0.3f,
+                                                      .delayedTolerance = 0.2f,
                                                       .delayedReach = 1});
 }
 
 // ---- networks ----
 
-using MakeWeights = std::function<Owned<WeightBlob>(u32 source)>;
+/// None where a source is not read.
+using SourceWeights = std::array<Owned<WeightBlob>, FeatureSourceCount>;
 
-CandidateModel* candidateModel(Context& ctx, const MakeWeights& makeWeights) {
+CandidateModel* candidateModel(Context& ctx, SourceWeights weights) {
   InkCandidateParameters parameters;
   parameters.translateMode = parameters.scaleMode = InkCandidateParameters::Always;
   parameters.inkSize = 1024;
@@ -170,21 +208,28 @@ CandidateModel* candidateModel(Context& ctx, const MakeWeights& makeWeights) {
   group.extractorFlags = 0x0111;  // the path, features of the whole ink, and its place on the line
   group.extractorWord = 0x3F;
   std::ranges::copy(std::array<i16, 4>{24, 16, 8, FractionBits}, group.extractorParams);
-  group.classifierFlags = 0x4110;  // a grid of directions, and the same two
-  std::ranges::copy(std::array<u32, 7>{0x1E1FFF, 0x1FF, 0xE1FFF, 0xE1FFF, 0xFF, 60, 16}, group.classifierWords);
-  require(group.directionGrids.columns.append(ctx, 4) && group.directionGrids.rows.append(ctx, 4), "grid");
-  group.classifierByte = 1;
-  group.classifierSigned = 2;
-  for (u32 source = 0; source < SourceCount; source++) {
-    SubModel& networks = group.sources[SourceIds[source]];
-    networks.blobB = makeWeights(source);
-    networks.appendBoundary = 1;
+  if (weights[DirectionGridSource]) {
+    group.classifierFlags = 0x4110;  // a grid of directions, and the same two
+    std::ranges::copy(std::array<u32, 7>{0x1E1FFF, 0x1FF, 0xE1FFF, 0xE1FFF, 0xFF, 60, 16}, group.classifierWords);
+    require(group.directionGrids.columns.append(ctx, 4) && group.directionGrids.rows.append(ctx, 4), "grid");
+    group.classifierByte = 1;
+    group.classifierSigned = 2;
+  }
+  for (u32 source = 0; source < FeatureSourceCount; source++) {
+    group.sources[source].appendBoundary = bool(weights[source]);
+    group.sources[source].blobB = std::move(weights[source]);
   }
   return make<InkCandidateModel>(ctx, std::move(parameters));
 }
 
 // ---- the whole ----
 
+CompositeClassifierResource& bundleOf(const host::Object& object) {
+  require(object.isA(TypeId::ModelBundle), "loading a bundle");
+  return *object.as<CompositeClassifierResource>();
+}
+
+/// The fast levels read the path of the pen alone.
 template <size_t Count>
 BundleLevels<Count> levelsOf(const std::array<u16, Count>& beams, size_t fastLevels) {
   BundleLevels<Count> levels = {.levelBoxThreshold = Count};  // pruning is never switched off
@@ -197,8 +242,12 @@ BundleLevels<Count> levelsOf(const std::array<u16, Count>& beams, size_t fastLev
   return levels;
 }
 
-host::Object makeBundle(host::Engine& engine, const MakeWeights& makeWeights) {
+/// Without a first reading it is that itself.
+host::Object makeBundle(host::Engine& engine, SourceWeights weights, const host::Object& firstReading) {
   Context& ctx = engine.context();
+  const std::vector<InkFilter*> filters =
+      firstReading ? filtersAround(ctx, make<InkFilter585>(ctx, bundleOf(firstReading), 1.0f))
+                   : filtersOfFirstReading(ctx);
   const CompositeParameterBlock block = {
       .reportedKind = ClassifierKind::Segments,
       .options = {.classifierIndex = ClassifierIndex::AlphabeticInk},
@@ -206,12 +255,12 @@ host::Object makeBundle(host::Engine& engine, const MakeWeights& makeWeights) {
       .memberFlags = {1, 0, 0},  // how common a word is counts for the first one too
       .memberCount = 5,
       .memberLabel = LabelNone,
-      .inkBlock = inkProcessing(ctx),
+      .inkBlock = inkProcessing(ctx, filters),
       .hypothesisModel = hypothesisModel(ctx),
       .lattice = lattice(ctx),
-      .candidateModel = candidateModel(ctx, makeWeights),
-      .levels = levelsOf<16>({50, 80, 100, 150, 200, 250, 300, 350, 400, 450, 500, 600, 700, 800, 900, 1000}, 2),
-      .altLevels = levelsOf<4>({50, 200, 450, 1000}, 1),
+      .candidateModel = candidateModel(ctx, std::move(weights)),
+      .levels = levelsOf<16>({12, 30, 50, 100, 200, 250, 300, 350, 400, 450, 500, 600, 700, 800, 900, 1000}, 2),
+      .altLevels = levelsOf<4>({12, 200, 450, 1000}, 1),
       .precisionBoxDefaults = {8, 8, 8, 8, 8, 8},
       .altPrecisionBoxDefaults = {8, 8, 8, 8, 8, 8},
   };
@@ -226,33 +275,48 @@ host::Object makeBundle(host::Engine& engine, const MakeWeights& makeWeights) {
   return bundle;
 }
 
-}  // namespace
-
-host::Object makeUntrainedBundle(host::Engine& engine) {
-  return makeBundle(engine, [&](u32 source) {
-    const Perceptron least(InputCounts[source], Lanes, Labels.size() + 1, 0, Random(0));
-    return storedNetwork(engine.context(), least, std::vector(InputCounts[source], InputRange{0, 1}), 0);
-  });
+SourceWeights copyWeights(Context& ctx, CompositeClassifierResource& bundle) {
+  SourceWeights weights;
+  for (const u32 source : {PenPath.id, DirectionGrid.id}) {
+    auto* found = bundle.methods().getModelAt(ctx, &bundle, 0, source);
+    if (found) weights[source] = createInnerObject(ctx, found, &bundle);
+  }
+  return weights;
 }
 
-void saveBundle(std::span<const Perceptron> networks, std::span<const std::vector<InputRange>, SourceCount> ranges,
-                const std::filesystem::path& path) {
+}  // namespace
+
+StoredBundle storeBundle(std::span<const WordNetwork> networks, const StoredBundle& firstReading) {
   TrainingEngine engine;
-  host::Object bundle = makeBundle(engine, [&](u32 source) {
-    return storedNetwork(engine.context(), networks[source], ranges[source], ConstantInputs[source]);
-  });
-  require(engine.saveFile(bundle, path), "storing");
+  Context& ctx = engine.context();
+  SourceWeights weights;
+  for (const WordNetwork& network : networks) {
+    weights[network.source.id] = storedNetwork(ctx, network.weights, network.ranges, network.source.constantInput);
+  }
+  host::Object bundle =
+      makeBundle(engine, std::move(weights), firstReading.empty() ? host::Object() : engine.load(firstReading));
+  const std::optional<StoredBundle> stored = engine.save(bundle);
+  require(bool(stored), "storing");
+  return *stored;
+}
+
+void saveBundle(const StoredBundle& bundle, const std::filesystem::path& path) {
+  std::ofstream file(path, std::ios::binary);
+  require(bool(file.write(reinterpret_cast<const char*>(bundle.data()), std::ssize(bundle)).flush()),
+          "writing the file");
 }
 
 void retuneWords(const std::filesystem::path& trained, const std::filesystem::path& out) {
   TrainingEngine engine;
   Context& ctx = engine.context();
-  const host::Object old = engine.loadFile(trained);
-  require(old.isA(TypeId::ModelBundle), "loading the trained bundle");
-  host::Object bundle = makeBundle(engine, [&](u32 source) {
-    auto* resource = old.as<ClassifierResource>();
-    return createInnerObject(ctx, resource->methods().getModelAt(ctx, resource, 0, SourceIds[source]), resource);
-  });
+  const host::Object loaded = engine.loadFile(trained);
+  CompositeClassifierResource& old = bundleOf(loaded);
+  InkProcessorParams ink;
+  old.fillInkBlock(ctx, &ink);
+  require(ink.filterCount > 0 && ink.filters[0]->methodTable == &InkFilter585::table.object,
+          "finding the first reading");
+  CompositeClassifierResource& oldFirst = *static_cast<const InkFilter585*>(ink.filters[0])->bundle();
+  host::Object bundle = makeBundle(engine, copyWeights(ctx, old), makeBundle(engine, copyWeights(ctx, oldFirst), {}));
   require(engine.saveFile(bundle, out), "storing");
 }
 
