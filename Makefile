@@ -2,10 +2,11 @@
 # packages that it needs and builds no more than it runs.
 
 JOBS ?= $(shell nproc)
+FUZZ_SECONDS ?= 900
 PREFIX ?= /usr/local
 CTEST := ctest --output-on-failure --no-tests=error -j$(JOBS)
 
-.PHONY: all demo release debug arm install test test-checked test-arm bench format tidy clean
+.PHONY: all demo release debug arm install test test-checked test-arm fuzz bench format tidy clean
 
 # $(call build,PRESET,PACKAGES,TARGETS): no targets means all of them.
 define build
@@ -46,6 +47,16 @@ test-checked: debug
 # The same tests on 32-bit ARM, under the user-mode emulator.
 test-arm: arm
 	$(CTEST) --test-dir build/arm
+
+# Looks for inputs that break the library, on all cores, and stops at the first (tests/fuzz/target.cpp). The tests leave
+# it their stored forms to start from; what it has learnt stays in build/fuzz/corpus for the next time.
+fuzz: release
+	$(call build,fuzz,clang-16 libclang-rt-16-dev llvm-16,fuzzer)
+	@mkdir -p build/fuzz/corpus
+	TAVORINE_SEEDS=$(CURDIR)/build/fuzz/corpus $(CTEST) --test-dir build/release
+	ASAN_OPTIONS=handle_sigill=1 build/fuzz/tests/fuzzer build/fuzz/corpus -artifact_prefix=build/fuzz/ -fork=$(JOBS) \
+	  -max_total_time=$(FUZZ_SECONDS) -max_len=32768 -entropic=0 -timeout=25 -ignore_timeouts=0 -malloc_limit_mb=256 \
+	  -ignore_ooms=0
 
 bench:
 	$(call build,release,libbenchmark-dev,benchmarks)

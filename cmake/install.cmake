@@ -5,7 +5,7 @@ set(headers ${CMAKE_INSTALL_INCLUDEDIR}/Tavorine)
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tavorine)
 
 # The host in one piece, and without our warnings or the way into src/.
-add_library(TavorineHost STATIC $<TARGET_OBJECTS:host> $<TARGET_OBJECTS:unicode>)
+add_library(TavorineHost STATIC $<TARGET_OBJECTS:tavorine_host> $<TARGET_OBJECTS:tavorine_unicode>)
 add_library(Tavorine::host ALIAS TavorineHost)
 set_target_properties(TavorineHost PROPERTIES EXPORT_NAME host LINKER_LANGUAGE CXX)
 target_compile_features(TavorineHost INTERFACE cxx_std_20)
@@ -13,8 +13,12 @@ target_link_libraries(TavorineHost INTERFACE ${CMAKE_DL_LIBS})
 target_include_directories(TavorineHost INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}>
                            $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:${headers}>)
 
-install(TARGETS TavorineHWR)
-install(TARGETS TavorineHost EXPORT Tavorine)
+# The library is loaded, never linked: $<TARGET_FILE:Tavorine::component> says where it lies.
+add_library(Tavorine::component ALIAS TavorineHWR)
+set_target_properties(TavorineHWR PROPERTIES EXPORT_NAME component)
+add_dependencies(TavorineHost TavorineHWR)
+
+install(TARGETS TavorineHWR TavorineHost EXPORT Tavorine)
 install(DIRECTORY include/tavorine DESTINATION ${headers})
 install(FILES host/engine.h host/error_text.h host/words.h DESTINATION ${headers}/host)
 install(DIRECTORY models/ DESTINATION ${CMAKE_INSTALL_DATADIR}/Tavorine)

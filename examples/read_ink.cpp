@@ -13,7 +13,7 @@ int main(int argc, char** argv) {
   if (argc < 3) return std::fputs("usage: read_ink LIBRARY RESOURCE... < INK\n", stderr), 2;
   host::Engine engine;
   const auto fail = [&](const char* what) {
-    std::fprintf(stderr, "%s: %s\n", what, host::errorText(engine.lastError()));
+    std::fprintf(stderr, "%s: %s\n", what, host::lastErrorText(engine).c_str());
     return 1;
   };
 
@@ -26,10 +26,12 @@ int main(int argc, char** argv) {
   }
 
   for (std::string line; std::getline(std::cin, line);) {
+    if (line.starts_with('#')) continue;
     std::vector<host::Point<f32>> points;
     std::istringstream numbers(line);
     host::Point<f32> point;
     for (char comma; numbers >> point.x >> comma >> point.y;) points.push_back(point);
+    if (!numbers.eof()) return std::fprintf(stderr, "no row of points x,y: %s\n", line.c_str()), 1;
     if (!points.empty() && !engine.input(recognizer).stroke<f32>(points)) return fail("adding a stroke");
   }
 

@@ -22,6 +22,7 @@ namespace tavorine::host {
 
 using runtime::engineContext;
 using runtime::EngineState;
+using runtime::failBecause;
 
 // ---- objects ----
 
@@ -121,10 +122,13 @@ bool Engine::registerType(const ExtendedTypeDescriptor& descriptor) {
 
 bool Engine::loadComponent(const ComponentRecord& component) {
   Context& ctx = context();
-  if (component.magic != ComponentMagic) return ctx.fail(ErrorBadFormat, component.magic);
+  if (component.magic != ComponentMagic) {
+    return failBecause(ctx, ErrorBadFormat, "the library's record is not that of a component", component.magic);
+  }
   const DependencyBlock& needs = *component.dependency;
   if (std::strcmp(needs.hostName, "Engine") != 0 || needs.requiredVersion > EngineVersion) {
-    return ctx.fail(ErrorArgumentMismatch, needs.requiredVersion);
+    return failBecause(ctx, ErrorArgumentMismatch, "the component needs another or a newer engine",
+                       needs.requiredVersion);
   }
   return registerTogether([&] {
     const auto accept = [](Context& to, const void* descriptor, void*) -> i32 {
@@ -136,11 +140,23 @@ bool Engine::loadComponent(const ComponentRecord& component) {
   });
 }
 
+namespace {
+
+/// Why dlopen failed, without the path that the caller knows. The name of another missing library stays.
+std::string_view loaderComplaint(std::string_view path) {
+  std::string_view text = dlerror();
+  if (text.starts_with(path) && text.substr(path.size()).starts_with(": ")) text.remove_prefix(path.size() + 2);
+  return text;
+}
+
+}  // namespace
+
 bool Engine::loadComponent(const char* libraryPath) {
   Context& ctx = context();
   std::unique_ptr<void, runtime::LibraryCloser> library(dlopen(libraryPath, RTLD_NOW | RTLD_LOCAL));
-  const void* record = library ? dlsym(library.get(), "TavorineHWR") : nullptr;
-  if (!record) return ctx.fail(ErrorInvalidArgument, libraryPath);
+  if (!library) return failBecause(ctx, ErrorInvalidArgument, loaderComplaint(libraryPath));
+  const void* record = dlsym(library.get(), "TavorineHWR");
+  if (!record) return failBecause(ctx, ErrorBadFormat, "the library is another one: it does not export TavorineHWR");
   state_->libraries.push_back(std::move(library));
   if (loadComponent(*static_cast<const ComponentRecord*>(record))) return true;
   state_->libraries.pop_back();

@@ -1,4 +1,6 @@
 // How an engine loads objects from bytes and files, and stores them.
+#include <cerrno>
+#include <cstring>
 #include <fstream>
 
 #include "host/engine.h"
@@ -8,6 +10,7 @@
 
 namespace tavorine::host {
 
+using runtime::failBecause;
 using runtime::loadObject;
 using runtime::orOutOfMemory;
 
@@ -27,10 +30,12 @@ Object Engine::loadFile(const std::filesystem::path& path) {
   return orOutOfMemory([&]() -> Object {
     std::error_code error;
     const auto size = std::filesystem::file_size(path, error);
+    if (error) return failBecause(context(), ErrorInvalidArgument, error.message()), Object();
     std::ifstream file(path, std::ios::binary);
-    std::vector<u8> bytes(error ? 0 : size_t(size));
-    if (error || !file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(bytes.size()))) {
-      return context().fail(ErrorInvalidArgument), Object();
+    if (!file) return failBecause(context(), ErrorInvalidArgument, std::strerror(errno)), Object();
+    std::vector<u8> bytes(static_cast<size_t>(size));
+    if (!file.read(reinterpret_cast<char*>(bytes.data()), std::streamsize(bytes.size()))) {
+      return failBecause(context(), ErrorInvalidArgument, "the file cannot be read to its end"), Object();
     }
     return load(bytes);
   });

@@ -1,5 +1,6 @@
 #include "host/error_text.h"
 
+#include "host/runtime/state.h"
 #include "tavorine/errors.h"
 
 namespace tavorine::host {
@@ -9,7 +10,7 @@ const char* errorText(u32 code) {
     case ErrorNone:
       return "out of memory";
     case ErrorInvalidArgument:
-      return "an argument is not valid, or the file that it names cannot be used";
+      return "an argument is not valid";
     case ErrorIndexOutOfRange:
       return "an index is out of range";
     case ErrorArgumentMismatch:
@@ -66,6 +67,11 @@ const char* errorText(u32 code) {
       return "the call was cancelled";
   }
   return "an unknown error";
+}
+
+std::string lastErrorText(Engine& engine) {
+  const runtime::ErrorState& errors = runtime::stateOf(engine.context()).errors;
+  return errors.reason.empty() ? errorText(errors.code) : errors.reason;
 }
 
 }  // namespace tavorine::host

@@ -1,11 +1,16 @@
 // What the codes of tavorine/errors.h mean, in words.
 #pragma once
 
-#include "tavorine/types.h"
+#include <string>
+
+#include "host/engine.h"
 
 namespace tavorine::host {
 
 /// For the `lastError` of a call that failed. There, 0 means that memory ran out.
 const char* errorText(u32 code);
+
+/// Why the engine's last call failed: what the system said of a library or a file, or else the text of the code.
+std::string lastErrorText(Engine&);
 
 }  // namespace tavorine::host

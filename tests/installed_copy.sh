@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
 # Installs the release build, makes the example against that copy in both ways, and lets it read a line.
+# Then the same with the sources as a subdirectory.
 set -eu
 cd "$(dirname "$0")/.."
 prefix=$(mktemp -d)
@@ -16,8 +17,43 @@ g++ examples/read_ink.cpp $(pkg-config --cflags --libs tavorine) -o "$prefix/rea
 
 library=$(pkg-config --variable=component tavorine)
 models=$(pkg-config --variable=models tavorine)
-for program in "$prefix/example/read_ink" "$prefix/read_ink"; do
-  text=$("$program" "$library" "$models/latin_words.res" "$models/english.res" < samples/sentence.txt)
-  [ "$text" = "No one will see them." ] || { echo "the installed copy reads \"$text\""; exit 1; }
-done
-echo "The installed copy works."
+
+# reads PROGRAM LIBRARY
+reads() {
+  local text
+  text=$("$1" "$2" "$models/latin_words.res" "$models/english.res" < samples/sentence.txt)
+  [ "$text" = "No one will see them." ] || { echo "$1 reads \"$text\""; exit 1; }
+}
+reads "$prefix/example/read_ink" "$library"
+reads "$prefix/read_ink" "$library"
+
+# refuses TEXT ARGUMENTS...: the example ends with this reason.
+refuses() {
+  local reason=$1 text
+  shift
+  if text=$("$prefix/read_ink" "$@" 2>&1 < samples/sentence.txt) || [[ $text != *"$reason"* ]]; then
+    echo "expected \"$reason\", got \"$text\""
+    exit 1
+  fi
+}
+refuses "cannot open shared object file" "$prefix/libMissing.so" "$models/latin.res"
+refuses "does not export TavorineHWR" libm.so.6 "$models/latin.res"
+refuses "missing.res: No such file" "$library" "$models/missing.res"
+
+# As a subdirectory it leaves the user's names and flags alone. Without a build type nothing is inlined, so this also
+# finds calls into the C++ runtime library that the optimiser hides.
+mkdir "$prefix/user"
+cat > "$prefix/user/CMakeLists.txt" << END
+cmake_minimum_required(VERSION 3.25)
+project(User CXX)
+add_subdirectory($PWD tavorine)
+add_library(core INTERFACE)
+add_executable(host $PWD/examples/read_ink.cpp)
+target_link_libraries(host Tavorine::host)
+END
+cmake -S "$prefix/user" -B "$prefix/user/build" -G Ninja > /dev/null
+command=$(ninja -C "$prefix/user/build" -t commands host | grep -- '-c .*/read_ink.cpp')
+[[ $command != *" -W"* && $command != *"-I$PWD/src"* ]] || { echo "users get our flags: $command"; exit 1; }
+cmake --build "$prefix/user/build" --target host > "$prefix/log" || { tail -n 40 "$prefix/log"; exit 1; }
+reads "$prefix/user/build/host" "$prefix/user/build/tavorine/libTavorineHWR.so"
+echo "The installed copy works, and so does the subdirectory."

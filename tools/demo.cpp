@@ -7,6 +7,7 @@
 #include "arguments.h"
 #include "host/words.h"
 #include "labelled_ink.h"
+#include "require.h"
 
 using namespace tavorine;
 
@@ -16,10 +17,6 @@ constexpr const char* Usage =
     "usage: demo [INK_FILE]... [--model FILE] [--lexicon FILE] [--library FILE]\n"
     "Reads each file (a stroke a line, each point as x,y) and shows its words. Without files it reads samples.\n"
     "Without --model it reads English; --lexicon names a stored resource, or nothing for none.";
-
-void require(bool condition, const std::string& what) {
-  if (!condition) throw std::runtime_error(what);
-}
 
 /// What stands for a word in the picture.
 char signOf(size_t word) {
@@ -81,20 +78,21 @@ class Reader {
  public:
   Reader(host::Engine& engine, const std::vector<std::string>& resources)
       : engine_(engine), recognizer_(engine.create(TypeId::FullRecognizer)) {
-    require(recognizer_ && engine.set(recognizer_, CandidateCountBProperty, u32(4)), "there is no recognizer");
+    require(engine, recognizer_ && engine.set(recognizer_, CandidateCountBProperty, u32(4)), "there is no recognizer");
     for (const std::string& path : resources) {
       if (path.empty()) continue;
       host::Object resource = engine.loadFile(path);
-      require(resource && engine.addResource(recognizer_, resource), path + " cannot be used");
+      require(engine, resource && engine.addResource(recognizer_, resource),
+              "the resource " + path + " cannot be used");
     }
   }
 
   void show(const std::filesystem::path& path) {
     const std::vector<Stroke> strokes = readInk(path);
-    require(engine_.clearInput(recognizer_), "the old ink stays");
+    require(engine_, engine_.clearInput(recognizer_), "the old ink stays");
     host::Input input = engine_.input(recognizer_);
-    for (const Stroke& stroke : strokes) require(input.stroke<f32>(stroke), "the ink is refused");
-    require(engine_.run(recognizer_), path.string() + " cannot be read");
+    for (const Stroke& stroke : strokes) require(engine_, input.stroke<f32>(stroke), "the ink is refused");
+    require(engine_, engine_.run(recognizer_), path.string() + " cannot be read");
     const std::vector<host::Candidate> texts = engine_.candidates(recognizer_);
     std::vector<host::Word> words = wordsOfBestReading(engine_, recognizer_);
     std::erase_if(words, [](const host::Word& word) { return word.text.find_first_not_of(" \n") == word.text.npos; });
@@ -117,7 +115,7 @@ int main(int argc, char** argv) try {
   const Arguments arguments(argc, argv, Usage, {"--model", "--lexicon", "--library"});
   host::Engine engine;
   const std::string library = arguments.text("--library", TAVORINE_LIBRARY);
-  require(engine.loadComponent(library.c_str()), library + " cannot be loaded");
+  require(engine, engine.loadComponent(library.c_str()), "the library " + library + " cannot be loaded");
 
   Reader reader(engine, {arguments.text("--model", TAVORINE_MODELS "/latin_words.res"),
                          arguments.text("--lexicon", arguments.has("--model") ? "" : TAVORINE_MODELS "/english.res")});

@@ -13,9 +13,9 @@
 #include <stdexcept>
 
 #include "arguments.h"
-#include "host/error_text.h"
 #include "host/runtime/text.h"
 #include "labelled_ink.h"
+#include "require.h"
 #include "tavorine/api.h"
 #include "word_list.h"
 
@@ -32,11 +32,13 @@ constexpr const char* Usage =
 class Reader {
  public:
   explicit Reader(const Arguments& arguments) {
-    require(engine_.loadComponent(arguments.text("--library", TAVORINE_LIBRARY).c_str()),
-            "the library cannot be loaded");
-    model_ = engine_.loadFile(arguments.text("--model", TAVORINE_MODELS "/latin.res"));
+    const std::string library = arguments.text("--library", TAVORINE_LIBRARY);
+    const std::string model = arguments.text("--model", TAVORINE_MODELS "/latin.res");
+    require(engine_.loadComponent(library.c_str()), "the library " + library + " cannot be loaded");
+    model_ = engine_.loadFile(model);
+    require(bool(model_), "the model " + model + " cannot be loaded");
     recognizer_ = engine_.create(model_.isA(TypeId::ModelBundle) ? TypeId::FullRecognizer : TypeId::SimpleRecognizer);
-    require(recognizer_ && model_ && engine_.addResource(recognizer_, model_), "the model cannot be used");
+    require(recognizer_ && engine_.addResource(recognizer_, model_), "the model " + model + " cannot be used");
     require(engine_.set(recognizer_, CandidateCountCProperty, u32(3)) &&
                 (!arguments.has("--speed") ||
                  engine_.set(recognizer_, SpeedQualityProperty, u8(arguments.number("--speed", 0, 255, 0)))),
@@ -85,9 +87,7 @@ class Reader {
   f64 takeSeconds() { return std::exchange(seconds_, 0); }
 
  private:
-  void require(bool succeeded, const char* what) {
-    if (!succeeded) throw std::runtime_error(std::string(what) + ": " + host::errorText(engine_.lastError()));
-  }
+  void require(bool succeeded, std::string_view what) { tavorine::require(engine_, succeeded, what); }
 
   host::Engine engine_;
   host::Object recognizer_, model_, filter_, language_, lexicon_;
@@ -223,6 +223,6 @@ int main(int argc, char** argv) try {
   getrusage(RUSAGE_SELF, &usage);
   std::printf("%.1f MB of memory at most\n", f64(usage.ru_maxrss) / 1024);
 } catch (const std::exception& failure) {
-  std::fprintf(stderr, "%s\n", failure.what());
+  std::fprintf(stderr, "evaluate: %s\n", failure.what());
   return 1;
 }

@@ -1,8 +1,10 @@
 #include "labelled_ink.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <fstream>
 #include <stdexcept>
 
@@ -40,7 +42,8 @@ bool readLine(std::istream& file, std::string& line) {
 
 std::ifstream openFile(const std::filesystem::path& path) {
   std::ifstream file(path);
-  if (!file) throw std::runtime_error("cannot read " + path.string());
+  file.peek();  // a folder opens, but cannot be read
+  if (file.fail()) throw std::runtime_error("cannot read " + path.string() + ": " + std::strerror(errno));
   return file;
 }
 
@@ -82,11 +85,14 @@ std::vector<LabelledInk> readLabelledInk(const std::filesystem::path& path) {
     const size_t writer = line.find('\t') + 1, ink = line.find('\t', writer) + 1;
     LabelledInk& sample = samples.emplace_back();
     if (writer == 0 || ink == 0 || !readStrokes(std::string_view(line).substr(ink), sample.strokes)) {
-      throw std::runtime_error(path.string() + ": line " + std::to_string(samples.size()) + " is no labelled ink");
+      throw std::runtime_error(
+          path.string() + ", line " + std::to_string(samples.size()) +
+          ": a sample is label, writer and ink with tabs between them, and ink is such as 10,113 12,119;16,61");
     }
     sample.label = line.substr(0, writer - 1);
     sample.writer = line.substr(writer, ink - writer - 1);
   }
+  if (samples.empty()) throw std::runtime_error(path.string() + " has no samples");
   return samples;
 }
 

@@ -23,7 +23,7 @@ struct LabelledInk {
 bool readStrokes(std::string_view text, std::vector<Stroke>& strokes);
 
 /// One sample a line, with label, writer and ink separated by tabs. Throws std::runtime_error when the file cannot be
-/// read or a line has another form.
+/// read, is empty, or a line has another form.
 std::vector<LabelledInk> readLabelledInk(const std::filesystem::path&);
 
 }  // namespace tavorine

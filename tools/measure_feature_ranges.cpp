@@ -44,6 +44,7 @@ bool loadInk(Context& ctx, const LabelledInk& from, PointSequenceList& ink) {
   for (const Stroke& stroke : from.strokes) {
     if (!openPointSequence(ctx, ink)) return false;
     for (const auto& [x, y] : stroke) {
+      if (std::max(std::abs(x), std::abs(y)) > INT16_MAX) throw std::runtime_error("coordinates must fit into 16 bits");
       if (!appendSequencePoint(ctx, ink, i16(x), i16(y))) return false;
     }
   }
@@ -71,7 +72,7 @@ int main(int argc, char** argv) try {
                                                                         .shapeGridRows = &side,
                                                                         .tightExtents = 1,
                                                                         .variant = 2})) {
-    return 1;
+    throw std::runtime_error("the features cannot be set up");
   }
   const i16 unstretched[Count] = {};
   Spread runs, shapes;
@@ -80,7 +81,7 @@ int main(int argc, char** argv) try {
     i16 vector[Count];
     if (!loadInk(ctx, character, ink) ||
         !classifier->loadFeatureClassifierInput(ctx, &ink, 0, i32(ink.count()), 0, 0)) {
-      return 1;
+      throw std::runtime_error("a sample of " + character.label + " has no features");
     }
     classifier->extractFeatureVectorC(unstretched, unstretched, vector);
     runs.add(vector);
@@ -91,6 +92,6 @@ int main(int argc, char** argv) try {
   runs.print("usualRunRanges");
   shapes.print("usualShapeRanges");
 } catch (const std::exception& error) {
-  std::fprintf(stderr, "%s\n", error.what());
+  std::fprintf(stderr, "measure_feature_ranges: %s\n", error.what());
   return 1;
 }

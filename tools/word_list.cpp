@@ -1,13 +1,16 @@
 #include "word_list.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <fstream>
 #include <iterator>
 #include <stdexcept>
 
 #include "linguistic/lexicon/lexicon_resource.h"
+#include "require.h"
 
 namespace tavorine {
 
@@ -29,7 +32,7 @@ bool isStoredResource(const std::filesystem::path& path) {
 
 std::vector<CountedWord> readWordList(const std::filesystem::path& path) {
   std::ifstream file(path);
-  require(bool(file), path.string() + " cannot be read");
+  if (!file) throw std::runtime_error("cannot read " + path.string() + ": " + std::strerror(errno));
   std::vector<CountedWord> words;
   u32 number = 1;
   for (std::string line; std::getline(file, line); number++) {
@@ -82,7 +85,7 @@ host::Object makeLanguage(host::Engine& engine, std::string_view name) {
 host::Object loadLexicon(host::Engine& engine, const std::filesystem::path& path) {
   if (!isStoredResource(path)) return compileWordList(engine, readWordList(path));
   host::Object stored = engine.loadFile(path);
-  require(bool(stored), path.string() + " cannot be loaded");
+  require(engine, bool(stored), path.string() + " cannot be loaded");
   return stored;
 }
 

@@ -104,8 +104,8 @@ const HostEnvironment environment = {
     .currentTime = &currentTime,
     .clearError =
         [](Context& ctx) {
-          stateOf(ctx).errors.code = 0;
-          stateOf(ctx).errors.argument = 0;
+          ErrorState& errors = stateOf(ctx).errors;
+          errors = {.count = errors.count};
         },
     .reportError =
         [](Context& ctx, u32 code, uintptr_t argument) {
@@ -114,6 +114,12 @@ const HostEnvironment environment = {
         },
     .lastError = [](Context& ctx) { return stateOf(ctx).errors.code; },
 };
+
+bool failBecause(Context& ctx, u32 code, std::string_view reason, uintptr_t argument) {
+  ctx.environment->reportError(ctx, code, argument);
+  orOutOfMemory([&] { return stateOf(ctx).errors.reason = reason, true; });
+  return false;
+}
 
 const HostMath maths = {
     .hostExp = [](f64 x) { return std::exp(x); },

@@ -4,6 +4,7 @@
 
 #include <exception>
 #include <new>
+#include <string>
 #include <utility>
 
 #include "tavorine/context.h"
@@ -22,7 +23,11 @@ struct ErrorState {
   u32 code = 0;
   uintptr_t argument = 0;
   u32 count = 0;
+  std::string reason = {};  ///< in words, where the host knows more than the code says
 };
+
+/// Reports as `ctx.fail` does, and keeps the reason for the engine's user. Always false.
+bool failBecause(Context&, u32 code, std::string_view reason, uintptr_t argument = 0);
 
 extern const HostEnvironment environment;
 extern const HostMath maths;

@@ -5,6 +5,7 @@
 
 #include "core/object/class_kit.h"
 #include "host/engine.h"
+#include "host/error_text.h"
 
 namespace tavorine {
 namespace {
@@ -125,8 +126,24 @@ TEST(Registration, RefusedComponentLeavesNothing) {
   other = component;
   other.dependency = &newer;
   EXPECT_FALSE(engine.loadComponent(other));
-  EXPECT_FALSE(engine.loadComponent("/nowhere/libNothing.so"));
   EXPECT_TRUE(engine.loadComponent(component));
+}
+
+TEST(Registration, TellsWhyAFileIsOfNoUse) {
+  host::Engine engine;
+  EXPECT_FALSE(engine.loadComponent("/nowhere/libNothing.so"));
+  EXPECT_EQ(lastErrorText(engine), "cannot open shared object file: No such file or directory");
+  EXPECT_FALSE(engine.loadComponent("libm.so.6"));
+  EXPECT_EQ(lastErrorText(engine), "the library is another one: it does not export TavorineHWR");
+  EXPECT_FALSE(engine.loadFile("/nowhere/model.res"));
+  EXPECT_EQ(lastErrorText(engine), "No such file or directory");
+
+  // A reason goes with its error.
+  EXPECT_FALSE(engine.load({}));
+  EXPECT_EQ(lastErrorText(engine), host::errorText(engine.lastError()));
+  EXPECT_FALSE(engine.loadFile("/"));
+  engine.clearError();
+  EXPECT_EQ(lastErrorText(engine), host::errorText(ErrorNone));
 }
 
 TEST(Registration, SurvivesFailingAllocations) {

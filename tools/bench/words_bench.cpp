@@ -2,9 +2,8 @@
 // speed level saves, and how time and memory grow up to a page.
 #include <benchmark/benchmark.h>
 
-#include "candidate_models/ink/parameters.h"
 #include "component.h"
-#include "engines/networks/neural_network.h"
+#include "engines/networks/matrix_kernels.h"
 #include "families/candidate_model.h"
 #include "families/character_recognizer.h"
 #include "families/front_operations.h"
@@ -12,7 +11,25 @@
 #include "timing.h"
 
 namespace tavorine {
+
+// The networks' sums are timed where they happen, with whatever the rest has left in the caches, and in all networks of
+// a bundle. For that the linker leads `selectMatrixKernels` here (--wrap in CMakeLists.txt).
+const MatrixKernels& realKernels() asm("__real__ZN8tavorine19selectMatrixKernelsEv");
+const MatrixKernels& timedKernels() asm("__wrap__ZN8tavorine19selectMatrixKernelsEv");
+
 namespace {
+
+using Clock = std::chrono::steady_clock;
+Clock::duration* timeOfSums = nullptr;  ///< null: nobody asks
+
+template <auto Format, class... Arguments>
+void timedSumRows(Arguments... arguments) {
+  static const auto sumRows = (realKernels().*Format).sumRows;
+  if (!timeOfSums) return sumRows(arguments...);
+  const auto start = Clock::now();
+  sumRows(arguments...);
+  *timeOfSums += Clock::now() - start;
+}
 
 using Strokes = std::vector<Stroke>;
 
@@ -49,10 +66,25 @@ class Reader {
     benchmark::DoNotOptimize(engine_.candidates(recognizer_));
   }
 
-  /// Does the work for each node of the lattice once more, and gives its shares in %. The rest is mostly the search.
+  /// In %. The rest is mostly the search.
   void share(benchmark::State& state) {
+    Clock::duration whole = Clock::duration::max(), sums{};
+    for (u32 round = 0; round < 30; round++) {  // the fastest was disturbed least
+      Clock::duration ofRound{};
+      timeOfSums = &ofRound;
+      const auto start = Clock::now();
+      read();
+      if (const auto time = Clock::now() - start; time < whole) std::tie(whole, sums) = std::pair(time, ofRound);
+      timeOfSums = nullptr;
+    }
+    const f64 seconds = std::chrono::duration<f64>(whole).count();
+    state.counters["sums_%"] = 100 * std::chrono::duration<f64>(sums).count() / seconds;
+    shareOfFeatures(state, seconds);
+  }
+
+  /// Works out the features of each node of the lattice once more. Those of a filter's own reading are not among them.
+  void shareOfFeatures(benchmark::State& state, f64 whole) {
     Context& ctx = engine_.context();
-    const f64 whole = secondsFor([&] { read(); });
     auto* front = static_cast<CharacterRecognizer*>(recognizer_.as<HostRecognizerRoot>()->target);
     const auto& parts = statics<FrontOperations>(ctx);
     HypothesisLattice& lattice = *parts.lattice(ctx, front);
@@ -68,14 +100,8 @@ class Reader {
         }
       }
     });
-    const f64 networksOfOneNode = secondsFor([&] {
-      for (const u32 source : {TrajectorySource, DirectionGridSource}) {
-        require(model.subModelNetB(ctx, 0, source)->evaluateSoftmax(ctx));
-      }
-    });
     state.counters["nodes"] = lattice.nodeCount(ctx);
     state.counters["features_%"] = 100 * features / whole;
-    state.counters["networks_%"] = 100 * networksOfOneNode * lattice.nodeCount(ctx) / whole;
   }
 
   size_t workingBytes() const { return engine_.liveBytes() - bytesAtRest_; }
@@ -111,6 +137,13 @@ void growsWithTheLines(benchmark::State& state) {
 BENCHMARK(growsWithTheLines)->Arg(1)->Arg(5)->Arg(20)->Complexity()->Unit(benchmark::kMillisecond);
 
 }  // namespace
+
+const MatrixKernels& timedKernels() {
+  static const MatrixKernels kernels = {{realKernels().words.sumRow, timedSumRows<&MatrixKernels::words>},
+                                        {realKernels().bytes.sumRow, timedSumRows<&MatrixKernels::bytes>}};
+  return kernels;
+}
+
 }  // namespace tavorine
 
 BENCHMARK_MAIN();
