@@ -49,13 +49,14 @@ test-arm: arm
 	$(CTEST) --test-dir build/arm
 
 # Looks for inputs that break the library, on all cores, and stops at the first (tests/fuzz/target.cpp). The tests leave
-# it their stored forms to start from; what it has learnt stays in build/fuzz/corpus for the next time.
+# it their stored forms to start from; what it has learnt stays in build/fuzz/corpus for the next time. The widest
+# beam rightly asks for some hundred megabytes.
 fuzz: release
 	$(call build,fuzz,clang-16 libclang-rt-16-dev llvm-16,fuzzer)
 	@mkdir -p build/fuzz/corpus
 	TAVORINE_SEEDS=$(CURDIR)/build/fuzz/corpus $(CTEST) --test-dir build/release
 	ASAN_OPTIONS=handle_sigill=1 build/fuzz/tests/fuzzer build/fuzz/corpus -artifact_prefix=build/fuzz/ -fork=$(JOBS) \
-	  -max_total_time=$(FUZZ_SECONDS) -max_len=32768 -entropic=0 -timeout=25 -ignore_timeouts=0 -malloc_limit_mb=256 \
+	  -max_total_time=$(FUZZ_SECONDS) -max_len=32768 -entropic=0 -timeout=25 -ignore_timeouts=0 -malloc_limit_mb=1024 \
 	  -ignore_ooms=0
 
 bench:

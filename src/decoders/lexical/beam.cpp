@@ -1,6 +1,7 @@
 #include "decoders/lexical/beam.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace tavorine {
 
@@ -61,17 +62,17 @@ u32 Beam::keepAdmitted(u32 most, std::span<u32> indices) {
 template <class CountBelow>
 Cost Beam::findThreshold(Range range, Cost previous, i32 least, i32 most, const CountBelow& countBelow) {
   Cost low = range.best, high = range.worst;
-  Cost threshold = low <= previous && previous <= high ? previous : low + (high - low) / 2;
+  Cost threshold = low <= previous && previous <= high ? previous : std::midpoint(low, high);
   for (;;) {
     const i32 count = countBelow(threshold);
     const bool fits = count == most || (count > least && count < most);
-    if (fits || high - low < 2) {
+    if (fits || i64(high) - low < 2) {
       // However many have the best score, some of them stay.
       if (count > most) return std::max(low, range.best + 1);
       return count == 0 ? low + 1 : threshold;
     }
     (count > most ? high : low) = threshold;
-    threshold = low + (high - low) / 2;
+    threshold = std::midpoint(low, high);
   }
 }
 
