@@ -1,3 +1,6 @@
+#include <numeric>
+
+#include "core/object/making.h"
 #include "engines/network_fixture.h"
 #include "support/stored_form_sweep.h"
 
@@ -180,6 +183,13 @@ TEST(WeightBlob, ReadsOldVersions) {
   EXPECT_EQ(engine.lastError(), u32(ErrorBadFormat));
 }
 
+TEST(WeightBlob, ArraysAreCopiedWhereverTheirBlocksLie) {
+  alignas(32) u8 from[16 + 64] = {}, to[64] = {};
+  std::iota(from + 32, from + 64, u8{1});  // the first boundary in a block that begins at 16
+  BlockLayout::copy({from + 16, 64}, to);
+  EXPECT_TRUE(std::equal(to, to + 32, from + 32));
+}
+
 TEST(WeightBlob, CopiesAndKeepsToItsOutputs) {
   NetworkEngine engine;
   Context& ctx = engine.ctx;
@@ -208,6 +218,10 @@ TEST(WeightBlob, CopiesAndKeepsToItsOutputs) {
     expectFewer(static_cast<WeightBlob&>(*copy));
     blob->setOutputCount(ctx, 6);
     EXPECT_EQ(outputsOf(ctx, *blob), outputs);
+    std::vector<Owned<WeightBlob>> copies;  // all alive, so that they lie in different places
+    for (u32 i = 0; i < 8; i++) {
+      EXPECT_EQ(outputsOf(ctx, *copies.emplace_back(createInnerObject(ctx, blob, nullptr))), outputs);
+    }
     blob->setOutputCount(ctx, 7);
     EXPECT_FALSE(blob->createNetwork(ctx));
     EXPECT_FALSE(blob->createFloatNetwork(ctx));

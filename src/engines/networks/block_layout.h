@@ -25,13 +25,19 @@ class BlockLayout {
     if (!block.resizeForOverwrite(ctx, layout.size_ + Alignment)) return false;
     std::fill(block.begin(), block.end(), u8{0});
     layout = {};
-    layout.start_ = block.data() + (0 - uintptr_t(block.data())) % Alignment;
+    layout.start_ = block.data() + marginOf(block);
     arrange(layout);
     return true;
   }
 
+  /// Between blocks that were arranged alike. Their arrays need not begin equally far inside them.
+  static void copy(std::span<const u8> from, std::span<u8> to) {
+    std::copy_n(from.data() + marginOf(from), from.size() - Alignment, to.data() + marginOf(to));
+  }
+
  private:
   static constexpr u32 Alignment = 32;
+  static size_t marginOf(std::span<const u8> block) { return (0 - uintptr_t(block.data())) % Alignment; }
 
   u8* start_ = nullptr;
   u64 size_ = 0;

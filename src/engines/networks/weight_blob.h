@@ -97,7 +97,7 @@ class WeightBlobOf : public WeightBlob {
     shape_ = source.shape_;
     shape_.outputCount = source.storedOutputCount_;
     if (!allocate(ctx)) return false;
-    std::copy(source.block_.begin(), source.block_.end(), block_.begin());
+    BlockLayout::copy(source.block_, block_);
     shape_.outputCount = source.shape_.outputCount;
     return true;
   }
