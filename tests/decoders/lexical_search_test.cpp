@@ -406,7 +406,7 @@ TEST_F(LexicalSearchTest, SharesTheBeamAmongGroups) {
     i32 leastSecond, mostSecond;
   } cases[] = {{0, 1, 1000, 1, 0, 0},
                {0, 1, -1000, 1, 91, 100},
-               {0, 1, INT32_MIN, 1, 91, 100},  // further apart than 32 bits can say
+               {0, 1, INT32_MIN, 0, 300, 300},  // further apart than 32 bits can say
                {0.25f, 1, 1000, 1, 23, 25},
                {0, 0.5f, -1000, 1, 46, 50},
                {0.25f, 0.25f, -1000, 1, 23, 25},
