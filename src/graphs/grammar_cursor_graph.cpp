@@ -52,12 +52,9 @@ u32 GrammarCursorGraph::filterArc(Context& ctx, ArcFilterRecord* record, void* u
   if (separator == EndKind::None) return true;
 
   if constexpr (areGiven) {
-    const u8 before = crossed.kind;
     crossed.setEndKind(strongerOf(crossed.endKind(), separator));
     *record->kindRef = crossed.kind;
-    // The grammar graph gives an arc with the kind of the path before it added in.
-    record->emit =
-        separators == Separators::Listed || self.gapLabels_[(before | crossed.kind) & EndKindMask] != LabelNone;
+    record->emit = separators == Separators::Listed || self.gapLabels_[u8(crossed.endKind())] != LabelNone;
   } else if constexpr (separators == Separators::Soft) {
     LabelPathNode*& path = *record->pathRef;
     path = record->pathTrie->cacheCellForLabel(ctx, path->parent, LabelSoftBreak);

@@ -75,7 +75,6 @@ template <GrammarGraph::Walk walk>
 bool GrammarGraph::leaveArc(const WalkLevel& level, bool separatorBehind, GraphArc& out) const {
   if (!level.offered || (walk != States && !level.arc.state().has(Accepting) && !separatorBehind)) return false;
   out = level.wholePath();
-  out.kind |= level.kind;
   if (walk != States) {
     out.targetWord &= ~(Accepting | JoinerRestart);
     out.targetWord |= out.label == joinerLabel_ ? JoinerRestart : Accepting;
@@ -101,6 +100,18 @@ bool GrammarGraph::prefixSeparator(Context& ctx, const ExpansionRequest& request
 
 // ---- the walk ----
 
+/// Whether the walk may go on behind one more chain of hidden arcs. Chains of one do not count: a state has only so
+/// many. When any of n kinds may follow any other, n = 4 makes 60 chains (90 with patterns of case) and n = 5 makes 320
+/// (970), with which a word of letters takes seconds.
+template <GrammarGraph::Walk walk>
+bool GrammarGraph::countChain(Context& ctx, ExpansionSet& set) {
+  constexpr u32 MostChains = 512;
+  constexpr u32 WithLoops = walk == States ? 1 : 16;  // where loops are followed once, a chain becomes up to 16
+  if (set.levels.depth() <= 2 || ++set.chainCount <= MostChains * WithLoops) return true;
+  const GraphState state = set.levels.top().arcs.state();
+  return ctx.fail(ErrorSyntaxTooComplex, inner()->groupResource(ctx, u32(state.group())));
+}
+
 template <GrammarGraph::Walk walk>
 Next GrammarGraph::nextArc(Context& ctx, const ExpansionRequest& request, ExpansionSet& set, GraphArc& out) {
   constexpr SelfLoops selfLoops = walk == States ? SelfLoops::Refused : SelfLoops::FollowedOnce;
@@ -109,7 +120,10 @@ Next GrammarGraph::nextArc(Context& ctx, const ExpansionRequest& request, Expans
     WalkLevel& level = levels.top();
     if (const GraphArc* arc = level.arcs.next(ctx, *inner())) {
       level.arc = *arc;
-      if (meetArc<walk>(ctx, request, level) && levels.descend(request, selfLoops)) continue;
+      if (meetArc<walk>(ctx, request, level) && levels.descend(request, selfLoops)) {
+        if (!countChain<walk>(ctx, set)) return Next::Failure;
+        continue;
+      }
       if (leaveArc<walk>(level, false, out)) return Next::Arc;
     } else if (level.arcs.failed()) {
       return Next::Failure;
@@ -122,7 +136,10 @@ Next GrammarGraph::nextArc(Context& ctx, const ExpansionRequest& request, Expans
 
 template <GrammarGraph::Walk walk>
 i32 GrammarGraph::expand(Context& ctx, ExpansionRequest& request, ExpansionSet& set) {
-  if (!set.progress.continues(request)) set.levels.start(request);
+  if (!set.progress.continues(request)) {
+    set.levels.start(request);
+    set.chainCount = 0;
+  }
   return deliverArcs(request, set.progress, [&](GraphArc& out) { return nextArc<walk>(ctx, request, set, out); });
 }
 

@@ -2,7 +2,8 @@
 // reserved labels; this graph walks through chains of them and gives the letters behind, with the cost of the whole
 // chain and with its strongest separator as their end kind. The same walk under other rules finds where a word can end.
 //
-// The walk is depth first, through at most seven hidden arcs in a row and never round a cycle.
+// The walk is depth first, through at most seven hidden arcs in a row and never round a cycle. Where n kinds of hidden
+// arcs may follow each other in any order, there are still up to n to the 7th paths, so a state has a limit.
 #pragma once
 
 #include "graphs/graph_decorator.h"
@@ -71,12 +72,15 @@ class GrammarGraph final : public GraphDecorator {
   struct ExpansionSet {
     ExpansionProgress progress;
     LevelStack<8> levels;
+    u32 chainCount = 0;  ///< of two hidden arcs or more
   };
 
   template <Walk>
   i32 expand(Context&, ExpansionRequest&, ExpansionSet&);
   template <Walk>
   Next nextArc(Context&, const ExpansionRequest&, ExpansionSet&, GraphArc& out);
+  template <Walk>
+  bool countChain(Context&, ExpansionSet&);
   template <Walk>
   bool meetArc(Context&, const ExpansionRequest&, WalkLevel&);
   template <Walk>

@@ -50,6 +50,27 @@ TEST_F(LexicalRulesTest, AWordGainsByTheTwoClassesBeforeItInTheirOrder) {
   EXPECT_EQ(readings(), (Readings{{-1120, "a b c"}}));
 }
 
+TEST_F(LexicalRulesTest, AWordKeepsItsAlternativesWhenALongerOneEndsAlike) {
+  pipeline->candidateCountB = 2;
+  write("a_aa");
+  recognizer->positions[1][0].labels.push_back({label("b"), 1000});
+  recognizer->boundaryCost = [](const PathStep& step) {
+    return step.position == 1 && step.kind == StepKind::Join ? 100 : 0;  // so "aaa" is better than "a ba"
+  };
+  recognizer->spaceCost = 10;
+  ASSERT_EQ(read({&exactGrammar("[ab]+")}), "a| |aa");
+  EXPECT_EQ(wordsAt(*store->candidates[0].segments[2].position), (Texts{"aa", "ba"}));
+}
+
+TEST_F(LexicalRulesTest, ALoneFirstLetterGainsNothingAmongItsAlternatives) {
+  DrawnResource& words = exactlyDrawn({{0, "a", 1}, {0, "b", 2}, {0, "c", 3}}, {1, 2, 3});
+  words.operations.wordCost = [](Context&, LabeledResource*, CostTable*, u32 word) { return word == 3 ? 5000 : 0; };
+  pipeline->candidateCountB = 2;
+  recognizer->positions = {{{.labels = {{label("a"), 0}, {label("b"), 1000}, {label("c"), 2000}}}}};
+  ASSERT_EQ(read({&words}), "a");
+  EXPECT_EQ(wordsAt(*store->candidates[0].segments[0].position), (Texts{"a", "b"}));
+}
+
 TEST_F(LexicalRulesTest, ConfidenceIsBelowTheBestProbability) {
   recognizer->positions = {{{.labels = {{label("x"), 0}, {label("a"), CostUnit}}}}};
   ASSERT_EQ(read({&exactLexicon({"a"})}), "a");

@@ -59,10 +59,10 @@ class LexicalSearchTest : public LexicalDecoderTest {
     for (i32 span = 0; span <= std::min(position, random() % 4 ? 1 : 2); span++) {
       for (u32 i = twins ? random() % 2 : 0; i < 2; i += twins ? 1 : 2) {
         ScriptedSegment segment{.span = span};
-        const u32 first = u32(random());
+        const u32 first = u32(random() % letterCount);
         Cost cost = 0;
         for (u32 rank = 0; rank < 2; rank++) {
-          segment.labels.push_back({Label((first % 3 + rank) % 3), cost += Cost(random() % 20000)});
+          segment.labels.push_back({Label((first + rank) % letterCount), cost += Cost(random() % 20000)});
         }
         segments.insert(segments.begin() + random() % (segments.size() + 1), segment);
       }
@@ -172,6 +172,7 @@ class LexicalSearchTest : public LexicalDecoderTest {
   }
 
   std::mt19937 random{3};
+  u32 letterCount = 3;  ///< the labels that ink may be
   bool classesCount = false;
   std::map<std::string, Cost> best;
 };
@@ -205,26 +206,64 @@ TEST_F(LexicalSearchTest, FindsTheBestOfAllThatIsAllowed) {
 }
 
 TEST_F(LexicalSearchTest, ReadsAlikeWhenItMayRememberAnswers) {
+  constexpr Label VirtualLabels = 6;
+  useAlphabet("abc'-\u00AD");
+  letterCount = 5;
+  const auto classOf = [](Label of) {
+    if (of > VirtualLabels) return LabelClass{1, u32(LabelCategory::AltQuote)};
+    return LabelClass{i8(of == 1), u32(of == 2 ? LabelCategory::Joiner : LabelCategory::Plain)};
+  };
+  useClasses(classOf, 1);
   LabeledResource* const lexicons[] = {&scoredLexicon(false), &scoredLexicon(true)};
-  LabeledResource& grammar = exactGrammar("[abc]+");
+  LabeledResource &grammar = exactGrammar("[abc\\-]+'?"), &address = exactGrammar("[abc']+"),
+                  &unlisted = exactGrammar("[ac]+b?");
+  setName(address, "x.uri");
+  setName(unlisted, "x.ool_lower");
+  recognizer->operations.checkBoundary = [](Context& context, CharacterRecognizer* self, PathStep* step) {
+    step->lineBreakJoined = step->position % 4 == 1;
+    return ScriptedRecognizer::table.checkBoundary(context, self, step);
+  };
+  recognizer->operations.checkSegmentLabel = [](Context& context, CharacterRecognizer* self, PathStep* step) {
+    addCost(*step->cost, -700 * Cost(step->groupKind));
+    return ScriptedRecognizer::table.checkSegmentLabel(context, self, step);
+  };
+
   u32 questions[2] = {};
   for (u32 round = 0; round < 24; round++) {
     SCOPED_TRACE("round " + std::to_string(round));
     if (round == 12) useClasses([](Label) { return LabelClass{0, 0}; });
-    const std::array<u8, 3> kinds = {0, u8(round % 2), u8(round % 3 == 0)};
-    randomInput(12, true);
+    const std::array<u8, VirtualLabels> kinds = {0, u8(round % 2), u8(round % 3 == 0), 2, 3, 3};
+    Positions inputs[2];
+    for (Positions& input : inputs) {
+      randomInput(12, true);
+      for (size_t position = 6; position < 12; position++) {
+        for (ScriptedSegment& segment : recognizer->positions[position]) segment.line = 1;
+      }
+      input = recognizer->positions;
+    }
     recognizer->beamWidth = 3 + i32(random() % 20);
     bool remembers = false;
+    u32 input = 0;
     recognizer->boundaryCost = [&, usual = recognizer->boundaryCost](const PathStep& step) {
       questions[remembers]++;
-      const Cost byKinds =
-          madeUp(round, {step.position, step.hypothesis, kinds[step.previousLabel], kinds[step.label]}, 0, 10000);
+      const bool isAddress = step.groupKind == SearchGroupKind::Uri;
+      const Cost byKinds = madeUp(
+          round, {step.position, step.hypothesis, kinds[step.previousLabel], kinds[step.label], input, isAddress}, 0,
+          10000);
       // Some are refused, and some only where the sum so far is above 0.
       return byKinds < 500 ? CostImpossible : byKinds < 1000 ? CostImpossible - 1 : usual(step) + byKinds - 12000;
     };
     const auto readAll = [&] {
       recognizer->labelKinds = remembers ? std::span<const u8>(kinds) : std::span<const u8>();
-      return newDecoder({&grammar, lexicons[round % 4 == 3]}) && decoder->run(ctx) ? everything() : "";
+      if (!newDecoder({&grammar, &address, &unlisted, lexicons[round % 4 == 3]})) return std::string();
+      std::string found;
+      for (input = 0; input < 2; input++) {
+        recognizer->positions = inputs[input];
+        decoder->reset(ctx, 1);
+        if (!decoder->run(ctx)) return std::string();
+        found += everything();
+      }
+      return found;
     };
     const std::string asked = readAll();
     ASSERT_FALSE(asked.empty());

@@ -5,6 +5,7 @@
 #include <string>
 
 #include "decoders/plain/decoder.h"
+#include "families/decorator.h"
 #include "results/store/label_store.h"
 #include "support/scripted_recognizer.h"
 #include "support/test_engine.h"
@@ -48,6 +49,15 @@ class PlainDecoderTest : public testing::Test {
   std::vector<std::string> wordsOf(const ItemBoxHelper& candidate) {
     std::vector<std::string> words;
     for (const WordSegment& segment : candidate.segments) words.push_back(textOf(segment.word()));
+    return words;
+  }
+  /// All that its ink may be, the best first.
+  std::vector<std::string> wordsAt(WordPositionNode& place) {
+    EXPECT_TRUE(store->completeWordPosition(ctx, place));
+    AlternativeOrder order;
+    place.orderWordAlternatives(ctx, *store, -1, order);
+    std::vector<std::string> words;
+    for (i32 i = 0; i < order.count; i++) words.push_back(textOf(place.words[u32(order.indices[i])]));
     return words;
   }
   /// The candidates with their costs.
@@ -334,16 +344,11 @@ TEST_F(PlainDecoderTest, MakesWordsAndTheirAlternatives) {
   EXPECT_FLOAT_EQ(entry.secondScore, std::exp(-200.0f / CostUnit));
 
   // What else the first word and its first letter may be
-  WordPositionNode& place = *best.segments[0].position;
-  ASSERT_TRUE(store->completeWordPosition(ctx, place));
-  AlternativeOrder order;
-  place.orderWordAlternatives(ctx, *store, -1, order);
-  Words words;
-  for (i32 i = 0; i < order.count; i++) words.push_back(textOf(place.words[u32(order.indices[i])]));
-  EXPECT_EQ(words, (Words{"ab", "bb", "aa", "ba"}));
+  EXPECT_EQ(wordsAt(*best.segments[0].position), (Words{"ab", "bb", "aa", "ba"}));
 
   LabelNode& letter = *store->keyTree.findLabelNode(ctx, word.keys[0]);
   ASSERT_TRUE(store->completeLabelNode(ctx, letter));
+  AlternativeOrder order;
   letter.orderAlternatives(-1, order);
   ASSERT_EQ(order.count, 2);
   EXPECT_EQ(letter.entries[u32(order.indices[0])].label, 0);
@@ -382,6 +387,25 @@ TEST_F(PlainDecoderTest, WritesGapsOnlyWhenAskedTo) {
   pipeline->option65 = 1;
   ASSERT_TRUE(build());
   EXPECT_EQ(texts(), (std::vector<std::pair<Cost, std::string>>{{500, "a-b"}}));
+
+  // Where a resource allows no gap after a gap, the dearer letter has to be read.
+  recognizer.positions.insert(recognizer.positions.begin() + 1, {{.labels = {{gap, 0}, {1, 5000}}}});
+  ClassifierResource::Methods answers = ScriptedResource::table;
+  resource.get()->methodTable = &answers.base.object;
+  for (const std::string_view best : {"a--b", "ab-b"}) {
+    ASSERT_TRUE(renewDecoder() && decoder->run(ctx) && build());
+    EXPECT_EQ(texts().at(0).second, best);
+    answers.modelSettingB1 = always<1>;
+  }
+  resource.get()->methodTable = &ScriptedResource::table.base.object;
+}
+
+TEST_F(PlainDecoderTest, OfEqualCostsAJoinWinsOverASpace) {
+  recognizer.positions = {{{.labels = {{0, 0}, {1, 50}}}}, {{.labels = {{1, 0}}}}};
+  recognizer.joinCost = recognizer.spaceCost = 100;
+  pipeline->candidateCountC = 1;
+  ASSERT_TRUE(decoder->run(ctx) && build());
+  EXPECT_EQ(wordsAt(*store->candidates[0].segments[0].position), (std::vector<std::string>{"ab", "bb"}));
 }
 
 TEST_F(PlainDecoderTest, JoinsArabicLettersAcrossAShadda) {

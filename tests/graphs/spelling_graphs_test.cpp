@@ -158,7 +158,8 @@ TEST_F(GraphTest, ArabicLettersTakeTheFormsOfTheirPlace) {
   };
   const std::pair<std::string, std::string> cases[] = {
       {b, b},
-      {b + b + b, bInitial + bMedial + bFinal},
+      {b + b + b + b, bInitial + bMedial + bMedial + bFinal},
+      {b + b + a + b + b + a, bInitial + bMedial + aFinal + bInitial + bMedial + aFinal},
       {b + a + b, bInitial + aFinal + b},
       {a + a + b + b, a + a + bInitial + bFinal},
       {b + b + hamza + b, bInitial + bFinal + hamza + b},

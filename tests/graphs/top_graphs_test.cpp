@@ -89,6 +89,8 @@ TEST_F(GrammarGraphTest, FindsWhereWordsEnd) {
   EXPECT_EQ(shown({{1, 0}, WordEnds}), (Texts{"@|. +3 k2", "@(_). +2 k2", "@. +1"}));
   EXPECT_EQ(arcs({{1, LabelAccepted}, WordEnds})[2].targetWord, Accepting | LabelAccepted);
 
+  useChain({" ", "\n"});
+  EXPECT_EQ(shown({{1, 0}, WordEnds}), (Texts{"(/). +2 k1", "(_). +1 k2"})) << "of two separators the stronger counts";
   useChain({"\n"});
   EXPECT_EQ(shown({{1, 0}, WordEnds, 8}), Texts{"(/). +1 k1"});
   EXPECT_EQ(shown({{1, 0}, WordEnds, 9}), Texts{}) << "after the last ink";
@@ -98,6 +100,25 @@ TEST_F(GrammarGraphTest, FindsWhereWordsEnd) {
 
   useGrammar({{1, Private, 2, 1}, {2, " ", 5}, {1, Enclose, 3, 2}, {3, "b", 5}, {1, NoBreak, 5, 4}}, {5});
   EXPECT_EQ(shown({{1, 0}, Alternates}), (Texts{"@. +1", "(~). +4 k3"}));
+}
+
+/// Kinds of hidden arcs, of which each may follow each.
+TEST_F(GrammarGraphTest, RefusesAGrammarWithTooManyWaysThroughItsHiddenArcs) {
+  const Texts kinds = {" ", NoBreak, "\n", "\U000F0006", "\U000F0007", "\U000F000C", Private};
+  const std::tuple<Expansion, u32, size_t> cases[] = {
+      {WordEnds, 6, 0}, {Alternates, 6, 0}, {Letters, 6, 0}, {Letters, 4, 1 + 4 + 4 * 3 + 4 * 3 * 2 + 4 * 3 * 2 * 1}};
+  for (const auto& [expansion, count, expected] : cases) {
+    std::vector<DrawnArc> all;
+    for (u32 from = 1; from <= count + 1; from++) {
+      all.push_back({from, "b", 0});
+      for (u32 to = 2; to <= count + 1; to++) all.push_back({from, kinds[to - 2], to});
+    }
+    useGrammar(all, {2});
+    engine.clearError();
+    EXPECT_EQ(tryArcs({{1, 0}, expansion}).value_or(ArcList()).size(), expected) << count;
+    EXPECT_EQ(engine.lastError(), expected ? ErrorNone : ErrorSyntaxTooComplex);
+  }
+  for (u32 i = 0; i < 80; i++) ASSERT_TRUE(tryArcs({{1, 0}})) << "each request is counted by itself";
 }
 
 TEST_F(GrammarGraphTest, AsksAFilterInPlaceOfItsOwnRulesAndPassesFailuresOn) {
@@ -138,10 +159,10 @@ class GrammarCursorGraphTest : public GraphTest {
   void SetUp() override {
     GraphTest::SetUp();
     ASSERT_TRUE(engine.registerType(describe<SoftBreakFront>(KindConcrete, 3)));
-    useAlphabet("a(),'x\U000F0009\U000F000A\U000F000B");
+    useAlphabet("a(),'x-\U000F0009\U000F000A\U000F000B");
     ClassModel& classes = classifier.as<ScriptedResource>()->compactModel;
-    ASSERT_TRUE(classes.groupValues.assign(ctx, std::vector<u32>{5, 4, 2, 1, 0, 6}));
-    ASSERT_TRUE(classes.labelGroup.assign(ctx, std::vector<i8>{4, 3, 2, 1, 0, 5}));
+    ASSERT_TRUE(classes.groupValues.assign(ctx, std::vector<u32>{5, 4, 2, 1, 0, 6, 3}));
+    ASSERT_TRUE(classes.labelGroup.assign(ctx, std::vector<i8>{4, 3, 2, 1, 0, 5, 6}));
   }
   void useFront(bool gapIsSpace) {
     SoftBreakFront::gapIsSpace = gapIsSpace;
@@ -175,6 +196,21 @@ TEST_F(GrammarCursorGraphTest, PricesTheFirstLetterOfAWordThatFollowsWithoutAGap
   EXPECT_EQ(gaps(after("\U000F000A", afterWord(0)))[0], "a +5 k2");
   EXPECT_TRUE(graph->nextWordState(ctx, {{1, JoinerRestart}}).isNone()) << "as the resource says";
 
+  // First letters of the categories 0 to 5, after words that end with one of them.
+  const Texts allowed[] = {{"|( +122880", "|)", "|-", "|,"},
+                           {"|a", "|(", "|)", "|-", "|,"},
+                           {"|a +122880", "|( +122880", "|)", "|- +122880", "|,"},
+                           {"|a", "|( +122880", "|)", "|-", "|,"},
+                           {"|a +122880", "|( +122880", "|)", "|- +122880", "|, +122880"},
+                           {"|a", "|(", "|)", "|-", "|,"}};
+  useCursor({{0, "a", 1}, {0, "(", 1}, {0, ")", 1}, {0, "-", 1}, {0, ",", 1}, {0, "'", 1}});
+  for (u32 category = 0; category < std::size(allowed); category++) {
+    Texts found = gaps(afterWord(category));
+    found.erase(found.begin());  // the gap
+    EXPECT_EQ(found, allowed[category]) << category;
+  }
+
+  useCursor({{0, "a", 1, 5}, {0, "(", 1}, {0, ")", 1}, {0, ",", 1}, {0, "'", 1}, {0, "x", 1}});
   useFront(false);
   ASSERT_TRUE(bind());
   EXPECT_EQ(gaps(afterWord(0)), (Texts{"|(S) k2", "|a +8197", "|( +8192", "|)", "|,", "|' +8192", "|x"}));
@@ -194,10 +230,13 @@ TEST_F(GrammarCursorGraphTest, ShowsTheGrammarsSeparatorsAsGaps) {
              {1, NoBreak, 6},
              {1, ",", 3},
              {2, "x", 3},
-             {5, "a", 3}},
+             {5, "a", 3},
+             {5, NoBreak, 6},
+             {6, " ", 3}},
             {2, 3});
   EXPECT_EQ(gaps({}), (Texts{"a", "~x. +9 k3"}));
-  EXPECT_EQ(gaps(after("a")), (Texts{"_(S) +7 k2", "/(N) k1", "~(B) k3", ",."}));
+  // Of several separators the strongest counts.
+  EXPECT_EQ(gaps(after("a")), (Texts{"_(S) +7 k2", "/~_(N) k1", "/~(N) k1", "/(N) k1", "~_(S) k2", "~(B) k3", ",."}));
   EXPECT_EQ(after("a\U000F000A"), (GraphState{2, 2 << 13}));
   EXPECT_EQ(gaps(after("a\U000F000A")), Texts{"x. k2"});
 
@@ -215,7 +254,7 @@ TEST_F(GrammarCursorGraphTest, ShowsTheGrammarsSeparatorsAsGaps) {
 
   useAlphabet("ax,\U000F0009\U000F000A");
   ASSERT_TRUE(bind());
-  EXPECT_EQ(gaps(after("a")), (Texts{"_(S) +7 k2", "/(N) k1", ",."}));
+  EXPECT_EQ(gaps(after("a")), (Texts{"_(S) +7 k2", "/~_(N) k1", "/~(N) k1", "/(N) k1", "~_(S) k2", ",."}));
 }
 
 TEST_F(GrammarCursorGraphTest, FindsTheLatticeThroughAStandIn) {
@@ -273,6 +312,9 @@ TEST_F(GraphOptionTest, LigaturesStandForTheirLetters) {
   EXPECT_EQ(shown({after("af")}), (Texts{"ﬁ. +110", "f +10", "i. +20", "_i. k2"}));
   EXPECT_EQ(shown({}), (Texts{"a", "_ﬃ. +1111", "_ﬄ +1211", "_ﬁ. +1021 k2", "_f +1001 k2"}));
   expectResumable(1);
+  allowOnly("ﬁ");
+  EXPECT_EQ(shown({.state = {2, 0}, .positionA = position}), (Texts{"ﬁ. +110", "f +10", "i. +20", "_i. k2"}))
+      << "where its letters cannot be read";
   resource.failingState = 3;
   ASSERT_TRUE(bind());
   EXPECT_FALSE(tryArcs({{1, 0}}));

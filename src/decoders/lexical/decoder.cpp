@@ -6,6 +6,7 @@
 #include "families/recognition_pipeline.h"
 #include "linguistic/language_resource.h"
 #include "results/store/word.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -29,6 +29,12 @@ bool LigatureGraph::bindRecognizer(Context& ctx, CharacterRecognizer& recognizer
   if (!alphabet) return false;
   labelCount_ = alphabet->labelCount(ctx);
   progress_.abandon();
+  if (!widening_.reset(ctx, labelCount_)) return false;
+  for (const LigatureRecord& record : records_) {
+    for (Label letter : {record.first, record.second, record.third}) {
+      if (!widening_.allow(ctx, letter, record.replacement)) return false;
+    }
+  }
   return inner()->bindRecognizer(ctx, recognizer, trie);
 }
 
@@ -102,6 +108,7 @@ constinit const LinguisticGraph::Methods LigatureGraph::table = [] {
   methods.bindRecognizer = slot<&LigatureGraph::bindRecognizer>;
   methods.forEachLabel = slot<&LigatureGraph::forEachLabel>;
   methods.expandStateArcs = slot<&LigatureGraph::expandStateArcs>;
+  methods.restrictLabels = slot<&LigatureGraph::restrictLabels>;
   return methods;
 }();
 

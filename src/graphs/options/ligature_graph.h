@@ -6,6 +6,7 @@
 #include "core/object/stored_form.h"
 #include "families/graph_option.h"
 #include "graphs/graph_decorator.h"
+#include "graphs/label_table.h"
 #include "graphs/resumable.h"
 
 namespace tavorine {
@@ -37,6 +38,7 @@ class LigatureGraph final : public GraphDecorator {
   bool forEachLabel(Context&, VisitLabel, void* user);
   /// The ligatures that begin with an arc come before it.
   i32 expandStateArcs(Context&, ExpansionRequest&);
+  void restrictLabels(Context& ctx, const u8* mask) { inner()->restrictLabels(ctx, widening_.widened(mask)); }
 
   static const Methods table;
 
@@ -50,6 +52,7 @@ class LigatureGraph final : public GraphDecorator {
 
   Array<LigatureRecord> records_;
   u32 labelCount_ = 0;
+  MaskWidening widening_;
 
   // The sequence that is being followed: one level for each of its labels.
   ExpansionProgress progress_;
