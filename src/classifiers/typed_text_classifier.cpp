@@ -6,6 +6,7 @@
 #include "classifiers/common/step_costs.h"
 #include "core/labels/text_services.h"
 #include "tavorine/ink_input.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 
@@ -77,6 +78,7 @@ bool TypedTextClassifier::addCharacter(Context& ctx, const TextCursor& character
   if (segments_.count() == MostPositions) return ctx.fail(ErrorCountLimitExceeded, this);
   const Label label = labelOrNew(ctx, character);
   if (label == LabelNone && punctuation_) return false;
+  if (label == LabelNone && !readsAllOrNothing_) return addSeparator(ctx, StepKind::Space);
   if (!segments_.append(ctx, {label, piece, ordinal, end_})) return false;
   end_ = {};
   return true;

@@ -2,7 +2,8 @@
 // segment that can be nothing but itself. Blanks and line breaks are no segments; they answer what lies between two.
 //
 // Without a resource the classifier makes one of its own, whose alphabet grows with the text. With any other resource a
-// character that its alphabet lacks has no label, and no decoder finds a way past it.
+// character that its alphabet lacks counts as a space: no decoder finds a way past a segment without a label, and the
+// ink around it would be lost too.
 #pragma once
 
 #include "classifiers/common/allowed_labels.h"
@@ -28,6 +29,9 @@ class TypedTextClassifier final : public CharacterRecognizer {
   /// Adds the symbols of another alphabet to a punctuation resource, so that a decoder may read the text in them.
   /// Other resources stay as they are.
   bool learnSymbols(Context&, const HostAlphabet&);
+
+  /// For whoever asks whether a text can be read: a character that the alphabet lacks stays, and nothing is read.
+  void readAllOrNothing() { readsAllOrNothing_ = true; }
 
   // ---- resource and label filter ----
 
@@ -115,6 +119,7 @@ class TypedTextClassifier final : public CharacterRecognizer {
   Label apostrophe_ = LabelNone, quote_ = LabelNone;
   AllowedLabels allowed_;
   u32 flags_ = 0;
+  bool readsAllOrNothing_ = false;
 
   Array<Segment> segments_;
   Array<Label> separators_;  ///< of the whole text

@@ -245,13 +245,31 @@ TEST_F(AlphabeticInkSteps, MeasuresGapsByTheLine) {
       {192 - Least, StepKind::Gap, {}, {}, 10},
   };
   reader.pipeline->flags |= RecognitionPipeline::AltPath;  // heights do not count
-  for (const auto& [gap, kind, before, after, cost] : cases) {
+  const auto writeWithGap = [&](f32 gap) {
     EXPECT_TRUE(classifier.resetClassifierInput(ctx, 1));
     write({{0, 0, 127, 127}, {127 + gap, 0, 254 + gap, 127}});
     prepare();
     EXPECT_EQ(step(), 1);
+  };
+  for (const auto& [gap, kind, before, after, cost] : cases) {
+    writeWithGap(gap);
     EXPECT_EQ(reader.boundaryCost({.kind = kind, .category = after, .previousCategory = before}), cost)
         << gap << ", " << i32(kind);
+  }
+
+  // What words need, by the category before and after: a wide gap, half a line, a narrow one, or no more than an
+  // overlap.
+  const std::map<char, Cost> gaps = {{'w', 12288}, {'h', 4096}, {'n', 1638}, {'o', -1638}};
+  const std::string_view leastGaps[] = {"wwnhnw", "nnnhnn", "wwnhnw", "hhhhhh", "wwnhnw", "oooooo"};
+  writeWithGap(-26);
+  for (u32 before = 0; before < 6; before++) {
+    for (u32 after = 0; after < 6; after++) {
+      EXPECT_EQ(
+          reader.boundaryCost(
+              {.kind = StepKind::Space, .category = LabelCategory(after), .previousCategory = LabelCategory(before)}),
+          10 * (gaps.at(leastGaps[before][after]) + 26 * 64))
+          << before << after;
+    }
   }
   classifier.setRecognizerFlags(ctx, NoClassPreselection);
   EXPECT_TRUE(reader.boundaryCost({.kind = StepKind::LineBreak}) == 0 && reader.contextCost({}) == 0);

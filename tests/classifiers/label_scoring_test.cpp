@@ -347,6 +347,21 @@ TEST_F(IdeographicScoring, ScoresOnlyTheBestClusters) {
   EXPECT_EQ(chosen(3), "bh") << "nor do they with so few labels";
 }
 
+TEST_F(IdeographicScoring, IsNotSureOfALabelWhoseClassWasLeftOut) {
+  // The hyphen comes back as the lookalike of "a".
+  use<ClassifierResource517>({.labels = {"<bar>", "a", "b", "-"},
+                              .outputs = {{16384, 8192, 8192}},
+                              .lookalikes = {1, 3},
+                              .clusters = {{0}, {1}, {2}},
+                              .clusterOutputs = {8192, 16384, 8192}});
+  for (const i32 clusterCount : {3, 0}) {
+    pipeline->pipelineTuningWord = clusterCount;
+    ASSERT_TRUE(clear() && drawBox() && run());
+    EXPECT_LT(costOf(3), Never);
+    EXPECT_EQ(confidenceOf(3) > 0, clusterCount == 3);
+  }
+}
+
 TEST_F(IdeographicScoring, SharesProbabilityByExamples) {
   auto& resource = use<ClassifierResource516>({{"a", "b", "c"}, {{16384, 4096, 12288}}});
   const std::vector<i32> distances = teach<FeatureStageB>(resource, hook, {{"a", 300}, {"b", 1}});

@@ -61,18 +61,18 @@ TYPED_TEST_SUITE(BothMixed, MixedResources);
 
 TYPED_TEST(BothMixed, KeepsBoxesAndTextInTheirOrder) {
   const std::pair<const char*, const char*> cases[] = {
-      {"O+Oab", "ooab"}, {"++a", "oa"},    {"[[O[", "o"},    {"O[a", "oa"},      {"a+b+", "aobo"},
-      {"O +", "o o"},    {"a[|+", "a o"},  {"O|O", "o o"},   {"O||O", "o  o"},   {"O??O", "o o"},
-      {"O?|O", "o o"},   {"O|?O", "o o"},  {"?O", "o"},      {" a  b", " a  b"}, {"a__b", "a__b"},
-      {"a_ b", "a  b"},  {"a _b", "a  b"}, {"O|_b", "o b"},  {"O?_b", "o_b"},    {"O? b", "o b"},
-      {"a _//b", "a/b"}, {"O|/b", "o/b"},  {"a/ _b", "a/b"}, {"/a", "/a"},       {"azb", "a#b"},
+      {"O+Oab", "ooab"}, {"++a", "oa"},      {"[[O[", "o"},     {"O[a", "oa"},    {"a+b+", "aobo"}, {"O +", "o o"},
+      {"a[|+", "a o"},   {"O|O", "o o"},     {"O||O", "o  o"},  {"O??O", "o o"},  {"O?|O", "o o"},  {"O|?O", "o o"},
+      {"?O", "o"},       {" a  b", " a  b"}, {"a__b", "a__b"},  {"a_ b", "a  b"}, {"a _b", "a  b"}, {"O|_b", "o b"},
+      {"O?_b", "o_b"},   {"O? b", "o b"},    {"a _//b", "a/b"}, {"O|/b", "o/b"},  {"a/ _b", "a/b"}, {"/a", "/a"},
+      {"azb", "a b"},    {"z+b", "ob"},
   };
   for (const auto& [script, text] : cases) {
     ASSERT_TRUE(this->enter(script) && this->run()) << script;
     EXPECT_EQ(this->spelt(), text) << script;
   }
   ASSERT_TRUE(this->clear() && this->type("a\n b _a" + std::string(300, ' ') + "b") && this->run());
-  EXPECT_EQ(this->spelt(), "a/b #a" + std::string(256, ' ') + "b") << "in one piece";
+  EXPECT_EQ(this->spelt(), "a/b  a" + std::string(256, ' ') + "b") << "in one piece";
 
   ASSERT_TRUE(this->enter("O|O?O") && this->run());
   EXPECT_EQ(this->between(1, MarkerKind::NoBreakSpace) + this->between(2, MarkerKind::NoBreakSpace), "__");
@@ -178,9 +178,9 @@ TYPED_TEST(BothMixed, JudgesByTheGuideOnlyWhatIsAlone) {
 TYPED_TEST(BothMixed, ReadsItsInputAnewWithAnotherResource) {
   this->template teach<std::conditional_t<TestFixture::isAlphabetic, FeatureStageA, FeatureStageB>>(
       this->resource, {{0, 0}, {49, 99}}, {{"o", 0}});
-  ASSERT_TRUE(this->enter("O++Oz") && this->run());
+  ASSERT_TRUE(this->enter("O++Oa") && this->run());
   FixedOutputModel larger = this->manyLabels();
-  larger.labels[150] = "z";
+  larger.labels[150] = "a";
   const host::Object second = larger.make<TypeParam>(this->engine);
   second.as<TypeParam>()->featureSizeA = 3;
   ASSERT_TRUE(this->classifier->attachClassifierResource(this->ctx, second.as<TypeParam>()) && this->run());

@@ -196,6 +196,17 @@ TEST_F(Segments, findsTheFrameOfALine) {
   ASSERT_TRUE(copyInk(ctx, {zigzag}, ink) && findLineFrame(ctx, ink, 0, 1, {}, normalizer, frame));
   for (u32 i = 0; i < 30; i++) EXPECT_NEAR(frame.fromInk(ink.points[i]).y, i % 2 ? -100 : 0, 8) << i;
   EXPECT_NEAR(frame.toInk(frame.fromInk({70, 30})).x, 70, 1e-3);
+
+  const LineFrame earlier = {.baseline = 300, .topLine = 200, .bodyHeight = 80};
+  const struct {
+    f32 baseline, topLine, slope;
+    bool isNear;
+  } later[] = {{300, 200, 0.06f, true}, {300, 200, -0.061f, false}, {310, 210, 0, true},
+               {289, 189, 0, false},    {300, 208, 0, true},        {300, 191, 0, false}};
+  for (const auto& [baseline, topLine, slope, isNear] : later) {
+    const LineFrame found = {.baseline = baseline, .topLine = topLine, .slope = slope, .bodyHeight = 80};
+    EXPECT_EQ(found.isNear(earlier), isNear) << baseline << " " << topLine << " " << slope;
+  }
 }
 
 TEST_F(Segments, cutsAtTurnsAndCrossings) {
@@ -253,6 +264,11 @@ TEST_F(Segments, describesPiecesToTheGapNetwork) {
     EXPECT_NEAR(inputOf(found.singles.scores[0]), letter[input], 1e-3) << input;
     EXPECT_NEAR(inputOf(found.singles.scores[1]), dot[input], 1e-3) << input;
     EXPECT_NEAR(inputOf(found.pairs.scores[0]), pair[input], input == 6 || input == 7 ? 3e-3 : 1e-3) << input;
+    // The line loses its last stroke and gets it back.
+    ASSERT_TRUE(gaps.findItems(ctx, trace, 0, 3, 2, found));
+    EXPECT_TRUE(found.singles.items.count() == 1 && found.pairs.items.empty());
+    ASSERT_TRUE(gaps.findItems(ctx, trace, 0, 2, 3, found));
+    EXPECT_TRUE(found.singles.items.count() == 2 && found.pairs.items.count() == 1);
   }
 }
 
@@ -432,6 +448,24 @@ TEST_F(Segments, goesBackOnlyAsFarAsNewInkCanMatter) {
               prepare());
   EXPECT_EQ(step(2), 0);
   EXPECT_EQ(step(), 1);
+}
+
+TEST_F(Segments, readsAgainWhatALateStrokeLiesNear) {
+  // All that "a" has over "b" is the piece of ink that lies near.
+  begin(make({"a", "b"}, {{16384, 16384}}, 1));
+  const u32 inputCount = resource().networksA[0]->shape().inputCount;
+  const NetworkShape shape = {.networkTag = 1, .inputCount = inputCount, .outputCount = 3};
+  Owned<FloatMlp> network = create<FloatMlp>(ctx, shape, nullptr, FloatWeights{});
+  network->weights().first.weight(1, inputCount - 1) = 1;
+  Owned<PackedWeightBlob> blob = create<PackedWeightBlob>(ctx);
+  ASSERT_TRUE(blob->importFloatWeights(ctx, network.get()));
+  resource().networksA[0] = std::move(blob);
+
+  // Under a guide all would be traced anew.
+  ASSERT_TRUE(input().setGuideByKind(ctx, classifier.get(), 0, 0, 0, 0) && drawStems({0, 100}) && run());
+  EXPECT_NEAR(costOf(0, 1), 8192 * std::log(1 + std::exp(1.0f)), 9);
+  ASSERT_TRUE(drawStems({50}) && run());
+  EXPECT_NEAR(costOf(0, 1), 8192 * std::log(1 + std::exp(-0.5f)), 9);
 }
 
 TEST_F(Segments, readsInkThatComesStrokeByStrokeAsAtOnce) {

@@ -124,9 +124,14 @@ TEST_F(TypedTextClassifierTest, TellsWhatPartsWords) {
   const auto wordCost = [this](i32 position, u32 row, u32 column) {
     return cost(&TypedTextClassifier::addBoundaryCost, position, Space, 0, row, column);
   };
-  EXPECT_EQ(wordCost(1, 0, 0), no) << "within a word";
-  EXPECT_EQ(wordCost(1, 0, 1), CostCap);
-  EXPECT_EQ(wordCost(1, 3, 0), 0) << "after a hyphen";
+  // Within a word, by the category before and after: free, at the cap, or never.
+  const std::string_view unparted[] = {"x1000x", "00000x", "11010x", "01000x", "11011x", "00000x"};
+  for (u32 row = 0; row < 6; row++) {
+    for (u32 column = 0; column < 6; column++) {
+      const char found = unparted[row][column];
+      EXPECT_EQ(wordCost(1, row, column), found == 'x' ? no : found == '1' ? CostCap : 0) << row << column;
+    }
+  }
   EXPECT_EQ(wordCost(2, 0, 0), 0);
   EXPECT_LT(wordCost(4, 0, 0), CostCap) << "a no-break space is better kept than read over";
   EXPECT_EQ(wordCost(2, 0, 6), no) << "no such category";
@@ -231,11 +236,14 @@ TEST_F(TypedTextClassifierTest, NamesItsInput) {
 TEST_F(TypedTextClassifierTest, ReadsWithAnInkResource) {
   host::Object resource = makeScriptedResource(engine, {"a", "b"});
   ASSERT_TRUE(classifier->attachClassifierResource(ctx, resource.as<ClassifierResource>()));
-  ASSERT_TRUE(type("a  b\na") && type("?") && classifier->prepareRecognition(ctx));
-  EXPECT_TRUE(step());
-  EXPECT_EQ(read(), "[a]  [b]/[a][none]") << "it has no blanks, and does not learn";
+  ASSERT_TRUE(type("a  b\na?") && type("b") && classifier->prepareRecognition(ctx) && step());
+  EXPECT_EQ(read(), "[a]  [b]/[a] [b]") << "it has no blanks, and does not learn";
   EXPECT_EQ(joinCost(2, LineBreak), 0);
   EXPECT_EQ(labelCost(2, 0), 0);
+
+  classifier->readAllOrNothing();
+  ASSERT_TRUE(classifier->resetClassifierInput(ctx, 1) && type("a  b\na?") && step());
+  EXPECT_EQ(read(), "[a]  [b]/[a][none]");
   for (Label label : {0, 1, 2, 3, 4, 5, 0xFFFF}) EXPECT_EQ(labelCost(3, label), CostImpossible);
 
   resource.as<ClassifierResource>()->labelSet.reset();

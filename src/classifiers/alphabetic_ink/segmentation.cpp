@@ -2,6 +2,7 @@
 // scored.
 #include "classifiers/alphabetic_ink/classifier.h"
 #include "classifiers/common/common_answers.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "families/recognition_pipeline.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -1,5 +1,7 @@
 #include "classifiers/common/feature_recognizer.h"
 
+#include "tavorine/properties.h"
+
 namespace tavorine {
 
 // ---- resource ----

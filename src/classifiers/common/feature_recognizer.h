@@ -13,6 +13,7 @@
 #include "families/recognition_pipeline.h"
 #include "resources/feature_resource.h"
 #include "resources/template_matcher.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

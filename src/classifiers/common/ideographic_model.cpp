@@ -107,9 +107,11 @@ void IdeographicModel::writeConfidences(Context& ctx, const ScoreTable::Rows& ro
       rows.makeCertain(rank);
       continue;
     }
+    // A lookalike may bring back a label whose class was not evaluated.
+    const bool hasValue = isCandidate(source);
     f32 sum = 0;
     for (u32 column = 0; const u32 group : networks_.groups()) {
-      const f32 value = networks_.value(ctx, group, source);
+      const f32 value = hasValue ? networks_.value(ctx, group, source) : 0;
       if (keepsNetworkValues) {
         rows.confidence(rank, column) = value;
       } else {

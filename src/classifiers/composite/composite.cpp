@@ -9,6 +9,7 @@
 #include "resources/label_filter_resource.h"
 #include "resources/segment_resource.h"
 #include "tavorine/ink_input.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

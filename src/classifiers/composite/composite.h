@@ -14,6 +14,7 @@
 #include "families/lam_alef_splitter.h"
 #include "families/recognition_pipeline.h"
 #include "families/resource_binder.h"
+#include "tavorine/ink_input.h"
 
 namespace tavorine {
 
@@ -44,6 +45,12 @@ class CompositeRecognizer final : public CharacterRecognizer {
 
   bool resetClassifierInput(Context&, i32 keepBuffers);
   bool setChildInputWord(Context&, u32 word);
+  /// Flags and guides, which outlast a reset.
+  void forgetInputValues() {
+    childWord_ = 0;
+    gapGuide_.reset();
+    kindGuide_.reset();
+  }
   bool beginInputGroup(Context&, u32 kind);
   bool endInputGroup(Context&, u32 kind);
   bool endInputPart(Context&);
@@ -123,10 +130,15 @@ class CompositeRecognizer final : public CharacterRecognizer {
 
   /// Null beyond the positions there are.
   const Child* childAt(i32 position) const;
+  /// Counted from 1. Group 0 is what comes before the first one: free text.
   u32 groupOfUnit(u32 unit) const;
   u32 groupAt(i32 position) const;
+  InkGroupClass kindOf(u32 group) const;
   bool areCharacters(u32 group, u32 other) const;
-  bool liesWithinGroups(const Boundary&) const;
+  const Child* childBetween(i32 previousPosition, i32 position) const;
+  static i32 askedPosition(const Child& between, i32 previousPosition, i32 position);
+  bool isBetweenParts(const Boundary&) const;
+  bool liesWithinParts(const Boundary&) const;
   SourcePosition placeOf(Context&, i32 position, u8 beforeInk, SourcePosition ResultItem::*end) const;
   template <auto Operation, auto Otherwise, class Result, class... Arguments>
   static Result askChildAt(Context&, CharacterRecognizer* self, i32 position, Arguments...);
@@ -135,8 +147,9 @@ class CompositeRecognizer final : public CharacterRecognizer {
   template <class Compute>
   static bool remembered(RememberedCost&, const RememberedCost::Key&, PathStep&, Compute);
   bool askAboutBoundary(Context&, Question, PathStep&, const Boundary&) const;
-  bool joinCostOfGroups(PathStep&, const Boundary&) const;
-  bool breakCostOfGroups(Context&, PathStep&, const Boundary&) const;
+  bool mayPartWords(Context&, const PathStep&, const Boundary&) const;
+  bool joinCostOfParts(PathStep&, const Boundary&) const;
+  bool breakCostOfParts(Context&, PathStep&, const Boundary&) const;
 
   u32 flags_ = 0;
   BoundResources bound_;

@@ -6,6 +6,7 @@
 #include "classifiers/common/step_costs.h"
 #include "classifiers/composite/composite.h"
 #include "families/step_tables.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 
@@ -25,22 +26,44 @@ const CompositeRecognizer::Child* CompositeRecognizer::childAt(i32 position) con
   return std::ranges::upper_bound(first, first + steppedChildren_, std::max(position, 0), {}, &Child::base) - 1;
 }
 
-/// What comes before the first group counts as part of it.
 u32 CompositeRecognizer::groupOfUnit(u32 unit) const {
-  const Group* behind = std::ranges::upper_bound(groups_, unit, {}, &Group::firstUnit);
-  return behind == groups_.begin() ? 0 : u32(behind - groups_.begin()) - 1;
+  return u32(std::ranges::upper_bound(groups_, unit, {}, &Group::firstUnit) - groups_.begin());
 }
 
 u32 CompositeRecognizer::groupAt(i32 position) const {
-  if (groups_.count() < 2 || unitOfPosition_.empty()) return 0;
+  if (groups_.empty() || unitOfPosition_.empty()) return 0;
   return groupOfUnit(unitOfPosition_[u32(std::clamp(position, 0, i32(unitOfPosition_.count()) - 1))]);
 }
 
-bool CompositeRecognizer::areCharacters(u32 group, u32 other) const {
-  return groups_[group].kind == InkGroupClass::Character && groups_[other].kind == InkGroupClass::Character;
+InkGroupClass CompositeRecognizer::kindOf(u32 group) const {
+  return group == 0 ? InkGroupClass::None : groups_[group - 1].kind;
 }
 
-bool CompositeRecognizer::liesWithinGroups(const Boundary& boundary) const {
+bool CompositeRecognizer::areCharacters(u32 group, u32 other) const {
+  return kindOf(group) == InkGroupClass::Character && kindOf(other) == InkGroupClass::Character;
+}
+
+/// Where two children meet, only typed text knows what stands there. If that is nothing but separators it has no
+/// position of its own, and lies between the two. Null: there is none, so that two sections meet.
+const CompositeRecognizer::Child* CompositeRecognizer::childBetween(i32 previousPosition, i32 position) const {
+  const Child *earlier = childAt(previousPosition), *asked = childAt(position);
+  if (!earlier || earlier == asked) return earlier;
+  while (asked > earlier && !asked->isTyped) asked--;
+  return asked->isTyped ? asked : nullptr;
+}
+
+/// The position that such a child is asked about, in its own numbering.
+i32 CompositeRecognizer::askedPosition(const Child& between, i32 previousPosition, i32 position) {
+  return between.isTyped ? std::max(previousPosition + 1 - between.base, 0) : position - between.base;
+}
+
+/// Two groups meet there, or two sections of one.
+bool CompositeRecognizer::isBetweenParts(const Boundary& boundary) const {
+  return groupAt(boundary.previousStart) != groupAt(boundary.end) ||
+         !childBetween(boundary.previousStart, boundary.end);
+}
+
+bool CompositeRecognizer::liesWithinParts(const Boundary& boundary) const {
   return groupAt(boundary.previousStart) == groupAt(boundary.previousEnd) &&
          groupAt(boundary.start) == groupAt(boundary.end);
 }
@@ -162,26 +185,32 @@ bool CompositeRecognizer::addContextCost(Context& ctx, PathStep* step) {
   });
 }
 
-/// Within one group. Where two children meet, only typed text knows whether something stands between them.
+/// Within one part.
 bool CompositeRecognizer::askAboutBoundary(Context& ctx, Question question, PathStep& step,
                                            const Boundary& boundary) const {
-  const Child *later = childAt(boundary.end), *earlier = childAt(boundary.previousStart);
-  const Child* asked = later;
-  i32 position = boundary.end - later->base;
-  if (earlier != later) {
-    if (!earlier || childAt(boundary.previousEnd) != earlier || childAt(boundary.start) != later) return false;
-    asked = later->isTyped ? later : earlier;
-    position = later->isTyped ? 0 : boundary.previousEnd + 1 - earlier->base;
-    if (!asked->isTyped) return false;
-  }
+  const Child* asked = childBetween(boundary.previousStart, boundary.end);
+  const i32 position = askedPosition(*asked, boundary.previousEnd, boundary.end);
   const bool possible = askChild(ctx, *asked, question, step, position);
   if (!isIdeographic_ || !asked->isTyped) return possible;
   *step.cost = possible ? std::min(*step.cost, LooseBoundary) : LooseBoundary;
   return true;
 }
 
+/// A group for one character or one word has no other words in it. But typed separators may be such that nothing can be
+/// read on over them, and then the text would be lost.
+bool CompositeRecognizer::mayPartWords(Context& ctx, const PathStep& step, const Boundary& boundary) const {
+  const InkGroupClass kind = kindOf(groupAt(boundary.end));
+  if (kind != InkGroupClass::Character && kind != InkGroupClass::Word) return true;
+  if (mode_ == Mode::Ink && !childBetween(boundary.previousStart, boundary.end)->isTyped) return false;
+  Cost cost = 0;
+  PathStep joined = step;
+  joined.kind = StepKind::Join;
+  joined.cost = &cost;
+  return !askAboutBoundary(ctx, &CharacterRecognizer::checkBoundary, joined, boundary);
+}
+
 /// Boxes for single characters that follow each other make a word; all other groups part words.
-bool CompositeRecognizer::joinCostOfGroups(PathStep& step, const Boundary& boundary) const {
+bool CompositeRecognizer::joinCostOfParts(PathStep& step, const Boundary& boundary) const {
   const u32 earlier = groupAt(boundary.previousStart), later = groupAt(boundary.end);
   const bool areNeighbours = later == earlier + 1, joins = step.kind == StepKind::Join;
   if (joins == (areNeighbours && areCharacters(earlier, later))) return true;
@@ -190,7 +219,7 @@ bool CompositeRecognizer::joinCostOfGroups(PathStep& step, const Boundary& bound
   return (isIdeographic_ || besideCharacter) && addToStep(step, LooseBoundary);
 }
 
-bool CompositeRecognizer::breakCostOfGroups(Context& ctx, PathStep& step, const Boundary& boundary) const {
+bool CompositeRecognizer::breakCostOfParts(Context& ctx, PathStep& step, const Boundary& boundary) const {
   const u32 earlier = groupAt(boundary.previousStart), later = groupAt(boundary.end);
   const Child& child = *childAt(boundary.end);
   if (!areCharacters(earlier, later)) return true;
@@ -227,8 +256,8 @@ bool CompositeRecognizer::checkBoundary(Context& ctx, PathStep* step) {
   if (splitsLamAlef_ && touchesLigature(*step)) return splitLamAlef(ctx, question, *step);
   return remembered(joinCost_, boundaryKeyOf<RememberedCost::Key>(*step), *step, [&](PathStep& own) {
     const auto boundary = boundaryOf<Boundary>(own);
-    if (groupAt(boundary.previousStart) == groupAt(boundary.end)) return askAboutBoundary(ctx, question, own, boundary);
-    return liesWithinGroups(boundary) && joinCostOfGroups(own, boundary);
+    if (isBetweenParts(boundary)) return liesWithinParts(boundary) && joinCostOfParts(own, boundary);
+    return askAboutBoundary(ctx, question, own, boundary);
   });
 }
 
@@ -238,13 +267,8 @@ bool CompositeRecognizer::addBoundaryCost(Context& ctx, PathStep* step) {
   if (splitsLamAlef_ && touchesLigature(*step)) return splitLamAlef(ctx, question, *step);
   return remembered(breakCost_, boundaryKeyOf<RememberedCost::Key>(*step), *step, [&](PathStep& own) {
     const auto boundary = boundaryOf<Boundary>(own);
-    const u32 group = groupAt(boundary.end);
-    if (groupAt(boundary.previousStart) != group) {
-      return liesWithinGroups(boundary) && breakCostOfGroups(ctx, own, boundary);
-    }
-    const InkGroupClass kind = groups_.empty() ? InkGroupClass::None : groups_[group].kind;
-    return kind != InkGroupClass::Character && kind != InkGroupClass::Word &&
-           askAboutBoundary(ctx, question, own, boundary);
+    if (isBetweenParts(boundary)) return liesWithinParts(boundary) && breakCostOfParts(ctx, own, boundary);
+    return mayPartWords(ctx, own, boundary) && askAboutBoundary(ctx, question, own, boundary);
   });
 }
 
@@ -261,8 +285,8 @@ SourcePosition CompositeRecognizer::placeOf(Context& ctx, i32 position, u8 befor
   child->recognizer->getInputRange(ctx, 2 * local, 2 * local + 1, beforeInk, &buffer);
   const u32 unit = child->firstUnit + (range.*end).input;
   const u32 group = std::min(groupAt(position), groupOfUnit(unit));
-  const u32 first = groups_.empty() || groups_[group].firstUnit > unit ? 0 : groups_[group].firstUnit;
-  return {clampTo<u16>(group), clampTo<u16>(unit - first), (range.*end).point};
+  const u32 first = group == 0 ? 0 : groups_[group - 1].firstUnit;
+  return {clampTo<u16>(group == 0 ? 0 : group - 1), clampTo<u16>(unit - first), (range.*end).point};
 }
 
 void CompositeRecognizer::getInputRange(Context& ctx, i32 firstKey, i32 lastKey, u8 beforeInk, CallerItemBuffer* out) {
@@ -274,37 +298,32 @@ void CompositeRecognizer::getInputRange(Context& ctx, i32 firstKey, i32 lastKey,
 i32 CompositeRecognizer::writeSegmentLabels(Context& ctx, Label* labels, i32 end, i32 previousPosition,
                                             u16 previousSpan, Label previousLabel, i32 position, u16 span, Label label,
                                             MarkerKind kind) {
-  const Child *earlier = childAt(previousPosition), *later = childAt(position);
-  if (!earlier || !later) return end;
-  const auto writtenBy = [&](const Child& child, i32 from, i32 at) {
-    return child.recognizer->writeSegmentLabels(ctx, labels, from, previousPosition - child.base, previousSpan,
-                                                previousLabel, at - child.base, span, label, kind);
-  };
+  const Child* later = childAt(position);
+  if (!later || !childAt(previousPosition)) return end;
   const auto repeat = [&](Label marker, u32 count) {
     const i32 start = end - i32(std::min(count, u32(std::max(end, 0))));
     std::fill(labels + start, labels + end, marker);
     return start;
   };
-  const Label blank = kind == MarkerKind::NoBreakSpace ? LabelNoBreakSpace : LabelSpace;
   const u32 earlierGroup = groupAt(previousPosition), laterGroup = groupAt(position);
-  if (earlierGroup == laterGroup) {
-    if (earlier == later || later->isTyped) return writtenBy(*later, end, earlier == later ? position : later->base);
-    return earlier->isTyped ? writtenBy(*earlier, end, previousPosition + 1) : repeat(blank, 1);
-  }
-
-  // Between groups: the separators of typed text where there are any, else one blank for each empty group.
+  const bool isOneGroup = earlierGroup == laterGroup;
   const bool startsPart = later->startsNewPart && position - span == later->base;
-  i32 start = end;
-  if (later->isTyped) {
-    start = writtenBy(*later, end, position);
-  } else if (earlier->isTyped) {
-    start = writtenBy(*earlier, repeat(LabelLineBreak, startsPart), previousPosition + 1);
+
+  // The separators of typed text where there are any, else one blank for each empty group.
+  const Child* asked = childBetween(previousPosition, position);
+  if (asked && (isOneGroup || asked->isTyped)) {
+    const i32 behind = isOneGroup || asked == later ? end : repeat(LabelLineBreak, startsPart);
+    const i32 start = asked->recognizer->writeSegmentLabels(
+        ctx, labels, behind, previousPosition - asked->base, previousSpan, previousLabel,
+        askedPosition(*asked, previousPosition, position), span, label, kind);
+    if (isOneGroup || start != end) return start;
   }
-  if (start != end) return start;
+  const Label blank = kind == MarkerKind::NoBreakSpace ? LabelNoBreakSpace : LabelSpace;
   const bool needsNoBlank =
       kind == MarkerKind::WordBreak && (ctx.isInstanceOf(later->recognizer.get(), TypeId::IdeographicMixedClassifier) ||
                                         ctx.isInstanceOf(later->recognizer.get(), TypeId::IdeographicInkClassifier));
-  return repeat(startsPart ? LabelLineBreak : blank, std::max<u32>(laterGroup - earlierGroup - 1, !needsNoBlank));
+  const u32 emptyGroups = isOneGroup ? 0 : laterGroup - earlierGroup - 1;
+  return repeat(startsPart ? LabelLineBreak : blank, std::max<u32>(emptyGroups, !needsNoBlank));
 }
 
 // ---- the table ----

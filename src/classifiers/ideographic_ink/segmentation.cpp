@@ -1,6 +1,7 @@
 // One step of a run: joins new strokes into units, and has the runs of units scored that may be one character.
 #include "classifiers/common/common_answers.h"
 #include "classifiers/ideographic_ink/classifier.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

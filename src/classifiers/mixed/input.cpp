@@ -117,7 +117,8 @@ bool MixedInput::addText(Context& ctx, std::string_view text, const HostAlphabet
   for (u32 ordinal = 1; advanceGraphemeCluster(ctx, cursor) != 0; ordinal++) {
     dropEmptySegment();  // it would be a character without ink
     followsText_ = true;
-    // A character that the alphabet lacks is taken for a separator that it lacks too.
+    // A character that the alphabet lacks is taken for a separator that it lacks too, or else for a space: no decoder
+    // finds a way past one without a label, and the rest would be lost with it.
     const Label label = alphabet.labelOfText(ctx, cursor);
     if (label == alphabet.markLabel) {
       addSeparator(InputItem::NoBreakSpace);
@@ -125,6 +126,8 @@ bool MixedInput::addText(Context& ctx, std::string_view text, const HostAlphabet
       addSeparator(InputItem::Space);
     } else if (label == alphabet.lineBreakLabel) {
       addSeparator(InputItem::LineBreak);
+    } else if (label == LabelNone) {
+      if (!segments_.empty()) addSeparator(InputItem::Space);  // ink may not follow on separators alone
     } else {
       const SourcePosition place = {0, serial, clampTo<u16>(ordinal)};
       segments_.appendReserved({.firstItem = i32(items_.count()),

@@ -108,10 +108,13 @@ bool GapModel::init(Context& ctx, const SegmentClassifierResource& resource) {
 // ---- items ----
 
 bool GapModel::findItems(Context& ctx, const InkTrace& trace, u32 first, u32 firstUnseen, u32 end, GapItems& found) {
-  for (GapItems::List* list : {&found.singles, &found.pairs}) {
-    while (!list->items.empty() && list->items.last().firstStroke >= end) list->items.truncate(list->items.count() - 1);
-    list->scores.truncate(list->items.count() * classCount());
-  }
+  const auto dropBeyondEnd = [&](GapItems::List& list, u32 strokeCount) {
+    Array<GapItem>& items = list.items;
+    while (!items.empty() && items.last().firstStroke + strokeCount > end) items.truncate(items.count() - 1);
+    list.scores.truncate(items.count() * classCount());
+  };
+  dropBeyondEnd(found.singles, 1);
+  dropBeyondEnd(found.pairs, 2);
   found.firstNewStroke = end;
   const auto add = [&](GapItems::List& list, u32 firstStroke, u32 lastStroke, f32 reachBefore) {
     const u32 before = list.items.count();

@@ -2,6 +2,7 @@
 // what was found before, so a step can begin up to a step's size behind the farthest position ever scored.
 #include "classifiers/common/common_answers.h"
 #include "classifiers/segment/classifier.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 
