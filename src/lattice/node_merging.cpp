@@ -3,6 +3,7 @@
 // one node, so that it is classified once.
 #include <algorithm>
 
+#include "core/number_table.h"
 #include "lattice/lattice_builder.h"
 
 namespace tavorine {
@@ -12,18 +13,26 @@ bool includesAll(std::span<const u16> list, std::span<const u16> wanted) {
   return std::ranges::all_of(wanted, [&](u16 index) { return std::ranges::find(list, index) != list.end(); });
 }
 
+u64 hashOf(std::span<const Piece> pieces) {
+  u64 hash = 0;
+  for (const Piece& piece : pieces) {
+    for (const u32 value : {piece.stroke, piece.first, piece.end}) hash = NumberTable::hashWith(hash, value);
+  }
+  return hash;
+}
+
 class NodeMerger {
  public:
   NodeMerger(Context& context, HypothesisModel& model, LatticeGraph& graph, bool acrossGroups)
       : ctx(context), model_(model), graph_(graph), acrossGroups_(acrossGroups) {}
 
-  bool mergeAll(u32 strokeCount);
+  bool mergeAll();
 
  private:
   bool merge(HypothesisAt head, HypothesisAt tail);
   bool collectSegments(u32 headNode, u32 tailNode);
   bool collectPieces();
-  u32 findNode() const;
+  u32* findNode();
   bool addNode(const LatticeNode& head, const LatticeNode& tail);
   LatticeHypothesis* findCovering(u32 node, HypothesisAt head, HypothesisAt tail);
   bool addHypothesis(const LatticeHypothesis&, HypothesisAt head, HypothesisAt tail);
@@ -32,15 +41,14 @@ class NodeMerger {
   HypothesisModel& model_;
   LatticeGraph& graph_;
   const bool acrossGroups_;
-  Array<u32> firstNodeOfStroke_;  ///< the first merged node that begins with it
+  NumberTable mergedNodes_;  ///< by their pieces
   // Of the run at hand:
   Array<u32> segments_;
   Array<PieceList> lists_;
   Array<Piece> pieces_;
 };
 
-bool NodeMerger::mergeAll(u32 strokeCount) {
-  if (!firstNodeOfStroke_.assign(ctx, strokeCount, NoNode)) return false;
+bool NodeMerger::mergeAll() {
   for (i32 position = 0; position + 1 < graph_.positionCount(); position++) {
     for (HypothesisAt head{position, 0}; graph_.has(head); head.index++) {
       if (graph_.hypothesis(head).span + 1 >= graph_.spanClasses()) continue;
@@ -60,15 +68,16 @@ bool NodeMerger::merge(HypothesisAt head, HypothesisAt tail) {
   if (pieces_.empty()) return true;
 
   const bool alternative = first.alternative || last.alternative;
-  u32 node = findNode();
-  if (node == NoNode) {
-    node = graph_.nodes.count();
+  u32* const node = findNode();
+  if (!node) return false;
+  if (*node == NumberTable::Free) {
+    *node = graph_.nodes.count();
     if (!addNode(headNode, tailNode)) return false;
-  } else if (LatticeHypothesis* covering = findCovering(node, head, tail)) {
+  } else if (LatticeHypothesis* covering = findCovering(*node, head, tail)) {
     covering->alternative = covering->alternative && alternative;
     return true;
   }
-  return addHypothesis({.node = node,
+  return addHypothesis({.node = *node,
                         .span = u8(first.span + 1),
                         .alternative = alternative,
                         .startKey = first.startKey,
@@ -110,16 +119,15 @@ bool NodeMerger::collectPieces() {
   return true;
 }
 
-u32 NodeMerger::findNode() const {
-  for (u32 node = firstNodeOfStroke_[pieces_[0].stroke]; node < graph_.nodes.count(); node++) {
-    if (std::ranges::equal(graph_.piecesOf(graph_.nodes[node]), pieces_)) return node;
-  }
-  return NoNode;
+/// Where the number of the merged node with these pieces is kept, or is to go. Null: no memory.
+u32* NodeMerger::findNode() {
+  const auto piecesOf = [this](u32 node) { return graph_.piecesOf(graph_.nodes[node]); };
+  const u64 mergedCount = graph_.nodes.count() - u32(graph_.positionCount());
+  if (!mergedNodes_.reserve(ctx, mergedCount + 1, [&](u32 node) { return hashOf(piecesOf(node)); })) return nullptr;
+  return &mergedNodes_.slotFor(hashOf(pieces_), [&](u32 node) { return std::ranges::equal(piecesOf(node), pieces_); });
 }
 
 bool NodeMerger::addNode(const LatticeNode& head, const LatticeNode& tail) {
-  u32& firstOfStroke = firstNodeOfStroke_[pieces_[0].stroke];
-  firstOfStroke = std::min(firstOfStroke, graph_.nodes.count());
   const LatticeNode node{.group = head.group,
                          .secondGroup = tail.group != head.group ? tail.group : NoGroup,
                          .kind = NodeKind::Ink,
@@ -158,7 +166,7 @@ bool NodeMerger::addHypothesis(const LatticeHypothesis& hypothesis, HypothesisAt
 
 bool mergeNodes(Context& ctx, const LatticeParameters& parameters, const LatticeSources& sources, LatticeGraph& graph) {
   const WideSequenceList& ink = *sources.view.ink(ctx);
-  if (!NodeMerger(ctx, *sources.model, graph, parameters.mergeAcrossGroups != 0).mergeAll(ink.count())) return false;
+  if (!NodeMerger(ctx, *sources.model, graph, parameters.mergeAcrossGroups != 0).mergeAll()) return false;
   for (LatticeNode& node : graph.nodes) {
     if (node.isInk()) node.box = graph.boxOfPieces(ink, node);
   }

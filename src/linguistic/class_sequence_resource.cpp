@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <numeric>
 
+#include "tavorine/properties.h"
+
 namespace tavorine {
 
 namespace {

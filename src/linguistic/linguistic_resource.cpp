@@ -4,6 +4,7 @@
 
 #include "core/labels/text_services.h"
 #include "linguistic/symbol_set_resource.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -2,9 +2,9 @@
 // beginnings. A hash table finds a node's child, so that long alphabets cost no more than short ones.
 #pragma once
 
+#include "core/number_table.h"
 #include "linguistic/embeddable.h"
 #include "linguistic/lexicon/packed_graph.h"
-#include "linguistic/number_table.h"
 
 namespace tavorine {
 

@@ -1,8 +1,8 @@
 // Each new state stands for the set of old states in which the automaton can be after the same labels. This is
 // the subset construction of Rabin and Scott. Each set costs sorting the arcs of its members; n states can make 2 to
 // the n sets, so the work is bounded.
+#include "core/number_table.h"
 #include "linguistic/automata/mutable_automaton.h"
-#include "linguistic/number_table.h"
 
 namespace tavorine {
 
@@ -30,7 +30,7 @@ class StateSets {
  private:
   static u64 hashOf(std::span<const i32> states) {
     u64 hash = 0;
-    for (i32 state : states) hash = (hash ^ hash >> 31 ^ u32(state)) * 0xD6E8FEB86659FD93;
+    for (i32 state : states) hash = NumberTable::hashWith(hash, u32(state));
     return hash;
   }
 

@@ -4,6 +4,7 @@
 
 #include "linguistic/grammar/level_costs.h"
 #include "tavorine/api.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

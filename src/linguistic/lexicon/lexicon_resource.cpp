@@ -2,6 +2,7 @@
 
 #include "linguistic/lexicon/lexicon_word_iterator.h"
 #include "tavorine/api.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

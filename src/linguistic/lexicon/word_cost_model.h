@@ -23,7 +23,8 @@ class WordCostModel {
   enum Detail : u32 { Words, Bigrams, Trigrams };
   using WordValues = PackedGraph::WordValues;
 
-  /// How nine kinds of characters follow each other, for the graph that a decoder lays over that of the lexicon.
+  /// How words in small letters, in capitals and so on follow each other, for the graph that a decoder lays over that
+  /// of the lexicon and that tells them apart (`PatternClassModel`).
   struct CharacterClasses {
     f32 offsets[3], scales[3];  ///< by kind of classifier
     f32 bigram[81], trigram[729];
@@ -44,6 +45,22 @@ class WordCostModel {
     zeroValue_ = low;
     for (auto& line : weights_[Word]) line[0] = offset, line[1] = slope;
   }
+  /// The same for classes that follow each other, with a row of levels for each first class. Level 0 is worth `low`,
+  /// and a class that follows none is worth nothing.
+  bool setClassLevels(Context& ctx, u16 classCount, std::span<const u8> levels, f32 low, f32 high, u16 count,
+                      f32 slope) {
+    TAVORINE_CHECK(levels.size() == u32(classCount) * classCount);
+    Levels unigram = {.count = 2}, bigram = {.low = low, .high = high, .count = count};
+    if (!unigram.table.resize(ctx, classCount) || !bigram.table.assign(ctx, levels)) return false;
+    levels_[Unigram] = std::move(unigram);
+    levels_[Bigram] = std::move(bigram);
+    for (auto& line : weights_[Bigram]) line[0] = 0, line[1] = slope;
+    classCount_ = classCount;
+    detail_ = Bigrams;
+    return true;
+  }
+
+  void setCharacterClasses(const CharacterClasses& classes) { characterClasses_ = classes; }
 
   Detail detail() const { return detail_; }
   u16 classCount() const { return classCount_; }

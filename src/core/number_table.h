@@ -11,6 +11,9 @@ class NumberTable {
  public:
   static constexpr u32 Free = 0xFFFFFFFF;
 
+  /// For things that are told apart by a list of values: begin with 0 and add them one by one.
+  static constexpr u64 hashWith(u64 hash, u32 value) { return (hash ^ hash >> 31 ^ value) * 0xD6E8FEB86659FD93; }
+
   /// Room for `count` numbers in all. `hashOf(number)` is asked for those that are there.
   template <class HashOf>
   bool reserve(Context& ctx, u64 count, HashOf hashOf) {
