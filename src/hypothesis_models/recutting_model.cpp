@@ -76,7 +76,7 @@ bool HypothesisModel663::setFloatSetting(Context&, const f32* value) {
 
 bool HypothesisModel663::beginGroup(Context& ctx, u32 group) {
   const InkSegment& strokes = *attached_.view.segment(ctx, group);
-  const LineMetrics* line = attached_.lineOf(ctx, strokes);
+  const LineMetrics* line = requireLine(ctx, attached_.view, group);
   return line && cutter_.cut(ctx, parameters_.cutting, parameters_.cutLimit, attached_.view, strokes, *line);
 }
 

@@ -41,7 +41,7 @@ bool HypothesisModel582::attach(Context& ctx, const ModelAttachment& attachment)
 bool HypothesisModel582::beginGroup(Context& ctx, u32 group) {
   cutter_.clear();
   const InkSegment& strokes = *attached_.view.segment(ctx, group);
-  if (!attached_.lineOf(ctx, strokes) || i32(strokes.lastStroke) < i32(strokes.firstStroke) ||
+  if (!requireLine(ctx, attached_.view, group) || i32(strokes.lastStroke) < i32(strokes.firstStroke) ||
       !cutter_.cut(ctx, attached_.ink(ctx), strokes.firstStroke, strokes.lastStroke)) {
     return false;
   }

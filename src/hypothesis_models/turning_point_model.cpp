@@ -52,7 +52,7 @@ bool HypothesisModel580::setFloatSetting(Context&, const f32* value) {
 bool HypothesisModel580::beginGroup(Context& ctx, u32 group) {
   cutter_.clear();
   const InkSegment& strokes = *attached_.view.segment(ctx, group);
-  const LineMetrics* line = attached_.lineOf(ctx, strokes);
+  const LineMetrics* line = requireLine(ctx, attached_.view, group);
   return line && cutter_.cut(ctx, parameters_.cutting, attached_.ink(ctx), strokes.firstStroke, strokes.lastStroke,
                              line->height);
 }

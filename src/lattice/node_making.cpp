@@ -18,6 +18,7 @@ class NodeMaker {
   bool addSpace(Label label, bool SeparatorInfo::*flag, f32 probability);
   SeparatorInfo takeSeparators();
   bool addSeparatorNode(u16 nextGroup);
+  bool isReadable(const AlternativeList&) const;
   bool addItem(u16 group, u32 item);
 
   bool staysWhole(const InkSegment&) const;
@@ -83,9 +84,19 @@ bool NodeMaker::addSeparatorNode(u16 nextGroup) {
       ctx, {.group = u16(nextGroup - 1), .item = u32(item), .separators = takeSeparators(), .hidden = true});
 }
 
+/// Whether one of the alternatives is a letter with a chance.
+bool NodeMaker::isReadable(const AlternativeList& list) const {
+  const HostAlphabet& alphabet = *sources_.labelSource;
+  const Label blanks[] = {alphabet.lineBreakLabel, alphabet.spaceLabel, alphabet.markLabel, LabelNone};
+  return std::ranges::any_of(list.entries, [&](const LabelAlternative& entry) {
+    return entry.score > 0 && std::ranges::count(blanks, entry.label) == 0;
+  });
+}
+
 bool NodeMaker::addItem(u16 group, u32 item) {
   const AlternativeList& list = *view_.alternativeList(ctx, item);
-  if (list.entries.count() == 1 && list.entries[0].label != LabelNone) {
+  if (list.entries.count() == 1) {
+    // A character that the alphabet lacks is taken for a separator that it lacks too.
     const auto [label, probability] = list.entries[0];
     const HostAlphabet& alphabet = *sources_.labelSource;
     if (label == alphabet.lineBreakLabel) return addSeparator(LabelLineBreak, &SeparatorInfo::lineBreakBefore);
@@ -93,6 +104,8 @@ bool NodeMaker::addItem(u16 group, u32 item) {
     if (label == alphabet.markLabel)
       return addSpace(LabelNoBreakSpace, &SeparatorInfo::noBreakSpaceBefore, probability);
   }
+  // No path leads past a node that nothing can read, and all the rest would be lost with it. It leaves a gap instead.
+  if (!isReadable(list)) return addSpace(LabelSpace, &SeparatorInfo::spaceBefore, 1);
   return addSeparatorNode(group) &&
          graph_.nodes.append(ctx, {.group = group,
                                    .item = item,

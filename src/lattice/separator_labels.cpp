@@ -44,8 +44,10 @@ bool mayHideLineBreak(const InkSegment& previous, const InkSegment& current) {
 }
 
 bool isJoinedByMark(Context& ctx, const SeparatorWriter& writer, ReadLabel previous, ReadLabel current) {
-  const auto isJoiner = [&](Label label) {
-    return classOfLabel(&writer.classes, label, 0).category == u32(LabelCategory::Joiner);
+  // By its group alone: a mark without a shape has no slot, and joins all the same.
+  const auto isJoiner = [&classes = writer.classes](Label label) {
+    const u32 group = label < classes.labelGroup.count() ? u8(classes.labelGroup[label]) : UINT32_MAX;
+    return group < classes.groupValues.count() && classes.groupValues[group] == u32(LabelCategory::Joiner);
   };
   const auto isDigit = [&](Label label) {
     const HostAlphabet& alphabet = *writer.sources.labelSource;

@@ -6,6 +6,7 @@ namespace tavorine {
 namespace {
 
 constexpr Cost SpaceBetweenBoxedItems = 5 * CostUnit;
+constexpr Cost WordsAtNoBreakSpace = 5 * CostUnit;
 
 }  // namespace
 
@@ -62,7 +63,11 @@ Precheck StepPrecheck::lineBreak() {
 Precheck StepPrecheck::anySpace(StepKind kind) {
   if (inPattern() || separators_.lineBreakBefore) return PrecheckAccepted;
   if (separators_.anySpace()) {
-    if (kind == StepKind::Space && !separators_.spaceBefore) return refuse();
+    if (kind == StepKind::Space && !separators_.spaceBefore) {
+      // Only a grammar has no-break spaces of its own. Without one, no path would lead past what cannot be joined.
+      const bool canBeJoined = !parameters_.directSeparatorCosts || separators_.probability < 1;
+      return canBeJoined ? refuse() : add(WordsAtNoBreakSpace);
+    }
     return separators_.probability == 1 ? PrecheckAccepted : addProbability(separators_.probability);
   }
   if (separators_.softBreakBefore) return addFromTable(parameters_.markStepCosts);

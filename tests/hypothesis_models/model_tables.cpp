@@ -176,6 +176,12 @@ void checkCutting(const MakeModel& makeModel) {
     expectInkLeadsBack(*scene.ink, old);
   }
   checkFailingRuns(makeModel);
+
+  LatticeScene scene;
+  scene.ink->addGroup(scene.ctx, {boxStroke(0, 0, 50, 100)}, -1);
+  scene.model = makeModel(scene);
+  ASSERT_TRUE(scene.attach());
+  EXPECT_TRUE(scene.run() || scene.engine.lastError() == ErrorNotReady);
 }
 
 // ---- stored forms ----

@@ -34,6 +34,7 @@ struct CostAnswer {
   bool labelsOutside = false;
   friend bool operator==(const CostAnswer&, const CostAnswer&) = default;
 };
+void PrintTo(const CostAnswer&, std::ostream*);  ///< for GoogleTest, which would show bytes
 inline constexpr CostAnswer Refused{0, false}, Impossible{CostImpossible, false};
 
 using CostQuestion = std::function<CostAnswer(LatticeScene&)>;
@@ -57,7 +58,7 @@ void checkCosts(const std::vector<CostRow>&);
 
 /// On scribbles in several groups, some strokes from right to left: no piece is empty, the pieces cover every point,
 /// and rebuilt ink leads back to the old. Then a run with each allocation failing must leave an empty lattice, and the
-/// run after it the whole one.
+/// run after it the whole one. Ink on no line must be read, or refused with a reason.
 void checkCutting(const MakeModel&);
 
 // ---- stored forms ----

@@ -91,6 +91,13 @@ DrawInk leftwardApart(f32 gap, f32 gapUnit = -1) {
               });
 }
 const DrawInk twoLines = then(boxesOnLine({{0, 0, 50, 100}}), boxesOnLine({{300, 0, 350, 100}}));
+/// On one line, and touching.
+const DrawInk twoFreeGroups = [](LatticeScene& scene) {
+  const i32 line = scene.ink->addLine(100, 100);
+  for (const f32 x : {0, 50}) {
+    scene.ink->addGroup(scene.ctx, {boxStroke(x, 0, x + 50, 100)}, line).groupClass = InkGroupClass::Text;
+  }
+};
 /// One stroke, cut in the middle of its level part.
 const DrawInk cutStroke = [](LatticeScene& scene) { scene.addLine({{{0, 0}, {10, 100}, {90, 100}, {100, 0}}}); };
 const DrawInk typedThenInk = [](LatticeScene& scene) {
@@ -191,6 +198,7 @@ void checkSharedCosts(const Make& make) {
             }),
        stepCost({.kind = Space}),
        {8 * Unit}},
+      {"that of the next one is", usual, twoFreeGroups, stepCost({.kind = Space}), {0}},
       {"a word is", usual,
        then(touching, [](LatticeScene& s) { s.ink->segments[0].inputGroupCode = InkGroupClass::Word; }),
        stepCost({.kind = Space}), Impossible},
@@ -282,6 +290,14 @@ TEST(SpacingCosts, StrokeGeometryModel) {
   };
   checkCosts({
       {"gaps reach to the own left edge", usual, barOverGap, stepCost(), {10 * Unit}},
+      {"ink that runs leftward does not hand the lead on",
+       usual,
+       then(boxesOnLine({{400, 0, 450, 100}, {0, 0, 50, 100}, {250, 0, 300, 100}}),
+            [](LatticeScene& s) {
+              s.ink->strokeFlags = {1, 0, 0};
+            }),
+       stepCost({.position = 2}),
+       {6 * Unit}},
       {"the edge at 2.5 falls short of 4 by 4 * 1.5",
        geometry([](Geometry& p) { p.edgeGapCentre = 4; }),
        wide,
@@ -371,6 +387,11 @@ TEST(SpacingCosts, WholeStrokeModel) {
   };
   checkCosts({
       {"later ink closes the gap", usual, barOverGap, stepCost(), {6 * Unit}},
+      {"one hypothesis of the first group does not spare the others the pre-check",
+       usual,
+       then(twoFreeGroups, [](LatticeScene& s) { s.latticeParameters.mergeAcrossGroups = 1; }),
+       stepCost({.kind = Space}),
+       {0}},
       {"no loose join", usual, wide, stepCost({.groupKind = Uri}), {6 * Unit}},
       {"no test of labels", usual, wide, stepCost({.previousLabel = DigitOne, .label = DigitOne}), {6 * Unit}},
       {"the plain decoder takes the unit as it is",

@@ -118,12 +118,14 @@ TEST(StrokeCuts, FromRightToLeft) {
 }
 
 TEST(StrokeCuts, AVeryLongStrokeIsCutSoonAndAtItsCrossing) {
-  // In steps of 1: to the right, up, back, down through its own beginning, and far away. The first run ends at 30.5.
+  // In steps of 1: to the right, up, back, down through its own beginning, and to and fro below it for a long time. The
+  // first run ends at 30.5.
   ScriptedStroke stroke = {{0, 0}};
   const auto walk = [&](u32 count, f32 dx, f32 dy) {
     while (count--) stroke.push_back({stroke.back().x + dx, stroke.back().y + dy});
   };
-  walk(50, 1, 0), walk(1, 0.5f, -0.5f), walk(20, 0, -1), walk(20, -1, 0), walk(80, 0, 1), walk(200000, 1, 0);
+  walk(50, 1, 0), walk(1, 0.5f, -0.5f), walk(20, 0, -1), walk(20, -1, 0), walk(80, 0, 1);
+  for (u32 i = 0; i < 100; i++) walk(2000, i % 2 ? -1 : 1, 0.0001f);
   Cutting cutting;
   cutting.addGroup({stroke});
   const std::clock_t start = std::clock();

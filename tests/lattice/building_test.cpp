@@ -1,4 +1,5 @@
 // How the position lattice is built, and the object itself.
+#include <ctime>
 #include <iterator>
 #include <sstream>
 
@@ -186,6 +187,20 @@ TEST(LatticeBuilding, PiecesOfAStrokeAreNotDelayedAndJoinAgain) {
   EXPECT_EQ(scene.piecesOf(3, scene.hypothesisOfSpan(3, 1)), (std::vector<Piece>{{1, 1, 4}}));
   EXPECT_TRUE(scene.lattice->startsAtStrokeStart(scene.ctx, 3, scene.hypothesisOfSpan(3, 2)));
   EXPECT_FALSE(scene.lattice->startsAtStrokeStart(scene.ctx, 3, 0));
+}
+
+TEST(LatticeBuilding, AVeryLongScribbleIsBuiltSoon) {
+  StrokeScene scene;
+  scene.model = scene.makeModel<StrokeGeometryModel>({.cuts = {0.4f, 1, 0.07f}, .wideCostLimit = CostImpossible});
+  constexpr u32 count = 20000;
+  ScriptedStroke scribble;
+  for (u32 i = 0; i <= count; i++) scribble.push_back({f32(20 * i), i % 2 ? 100.0f : 0.0f});
+  scene.addLine({scribble});
+  scene.latticeParameters.spanClasses = 9;
+  const std::clock_t start = std::clock();
+  ASSERT_TRUE(scene.build());
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10) << "each node was compared with each";
+  EXPECT_EQ(scene.lattice->nodeCount(scene.ctx), 9 * count - 36);
 }
 
 // Pruning must take away exactly the paths through a hypothesis with a wide gap.

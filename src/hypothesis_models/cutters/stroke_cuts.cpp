@@ -4,6 +4,7 @@
 
 #include "hypothesis_models/cutters/stroke_scan.h"
 #include "hypothesis_models/shared/ink_rebuilder.h"
+#include "hypothesis_models/shared/lattice_ink.h"
 
 namespace tavorine {
 namespace {
@@ -63,7 +64,7 @@ bool StrokeCutter::buildStrokeCuts(Context& ctx, const ProcessedInkView& view, u
 bool StrokeCutter::cutStrokes(Context& ctx, const ProcessedInkView& view, u32 groupIndex,
                               const StrokeCutParameters& parameters) {
   const InkSegment& group = *view.segment(ctx, groupIndex);
-  const LineMetrics* line = group.lineIndex < 0 ? nullptr : view.lineMetrics(ctx, u32(group.lineIndex));
+  const LineMetrics* line = requireLine(ctx, view, groupIndex);
   if (!line) return false;
   const WideSequenceList& ink = *view.ink(ctx);
   const u32 endStroke = group.lastStroke + 1;
@@ -78,7 +79,8 @@ bool StrokeCutter::cutStrokes(Context& ctx, const ProcessedInkView& view, u32 gr
     insertedPoints_.clear();
     if (!points.empty()) {
       if (!strokeCuts_.append(ctx, {CutKind::StrokeStart, stroke, 0})) return false;
-      StrokeScan scan(ctx, parameters, groupBox.maxY - groupBox.minY, stroke, points, strokeCuts_, insertedPoints_);
+      StrokeScan scan(ctx, parameters, groupBox.maxY - groupBox.minY, stroke, points, steps_, strokeCuts_,
+                      insertedPoints_);
       const bool rightToLeft = view.strokeFlag(ctx, stroke) != 0;
       if (front.isReachedBy(boundsOfPointsF32(points), rightToLeft) &&
           !(rightToLeft ? scan.scanLeftward() : scan.scanRightward())) {

@@ -1,12 +1,13 @@
 // Where the stroke-geometry model cuts joined writing: in the middle of flat runs in the direction of writing, at cusps
 // and where loops close; in writing from right to left also at inflections and at both ends of long runs.
 //
-// Each stroke is walked once, and from every step the rest of it is searched for a crossing: points² in the worst case.
-// A cut between two points becomes a new point, so the processed ink is replaced.
+// Each stroke is walked once, and from every step the rest of it is searched for a crossing, of which only what lies at
+// the same place is looked at. A cut between two points becomes a new point, so the processed ink is replaced.
 #pragma once
 
 #include "families/hypothesis_lattice.h"
 #include "families/processed_ink_view.h"
+#include "hypothesis_models/cutters/step_boxes.h"
 
 namespace tavorine {
 
@@ -62,7 +63,9 @@ class StrokeCutter {
   void dropShortCrestsBetweenCuts();
 
   Array<StrokeCut> strokeCuts_;
-  Array<InsertedPoint> insertedPoints_;  ///< of the stroke at hand
+  // Of the stroke at hand:
+  Array<InsertedPoint> insertedPoints_;
+  StepBoxes steps_;
 };
 
 }  // namespace tavorine

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "core/maths/numbers.h"
-#include "hypothesis_models/shared/segment_intersection.h"
 
 namespace tavorine {
 namespace {
@@ -13,35 +12,42 @@ constexpr u32 MostRightwardReversals = 4, MostLeftwardReversalsOfAKind = 1;
 constexpr f32 ShortCrestLength = 0.05f;  ///< of the group's height
 constexpr u32 MostExtremaOfPlainRun = 2;
 
-/// How often a coordinate turns from falling to rising, and the other way.
+/// How often a coordinate turned from falling to rising, and the other way.
 struct Reversals {
   u32 toRising = 0, toFalling = 0;
+  i32 direction = 0;
 
-  Reversals(std::span<const Point<f32>> points, f32 Point<f32>::*coordinate) {
-    i32 direction = 0;
-    for (size_t i = 1; i < points.size(); i++) {
-      if (points[i].*coordinate > points[i - 1].*coordinate) {
-        toRising += std::exchange(direction, 1) < 0;
-      } else if (points[i].*coordinate < points[i - 1].*coordinate) {
-        toFalling += std::exchange(direction, -1) > 0;
-      }
+  void follow(f32 from, f32 to) {
+    if (to > from) {
+      toRising += std::exchange(direction, 1) < 0;
+    } else if (to < from) {
+      toFalling += std::exchange(direction, -1) > 0;
     }
   }
 };
 
+/// Whether the limit holds all along the loop. Of a scribble that is no simple loop only the beginning is looked at.
+template <class IsWithinLimit>
+bool isSimpleLoop(std::span<const Point<f32>> loop, IsWithinLimit isWithinLimit) {
+  Reversals x, y;
+  for (size_t i = 1; i < loop.size(); i++) {
+    x.follow(loop[i - 1].x, loop[i].x);
+    y.follow(loop[i - 1].y, loop[i].y);
+    if (!isWithinLimit(x, y)) return false;
+  }
+  return true;
+}
+
 bool isSimpleRightwardLoop(std::span<const Point<f32>> loop) {
-  const Reversals x(loop, &Point<f32>::x), y(loop, &Point<f32>::y);
-  return x.toRising + x.toFalling + y.toRising + y.toFalling <= MostRightwardReversals;
+  return isSimpleLoop(loop, [](const Reversals& x, const Reversals& y) {
+    return x.toRising + x.toFalling + y.toRising + y.toFalling <= MostRightwardReversals;
+  });
 }
 
 bool isSimpleLeftwardLoop(std::span<const Point<f32>> loop) {
-  const Reversals x(loop, &Point<f32>::x), y(loop, &Point<f32>::y);
-  return std::max({x.toRising, x.toFalling, y.toRising, y.toFalling}) <= MostLeftwardReversalsOfAKind;
-}
-
-/// The distance in x or in y, whichever is larger.
-f64 widerOffset(Point<f32> a, Point<f32> b) {
-  return std::max(std::abs(f64(a.x) - f64(b.x)), std::abs(f64(a.y) - f64(b.y)));
+  return isSimpleLoop(loop, [](const Reversals& x, const Reversals& y) {
+    return std::max({x.toRising, x.toFalling, y.toRising, y.toFalling}) <= MostLeftwardReversalsOfAKind;
+  });
 }
 
 }  // namespace
@@ -66,22 +72,13 @@ f32 StrokeScan::distance(Point<f32> a, Point<f32> b) const {
   return f32(ctx.maths->hostSqrt(f64(dx * dx + dy * dy)));
 }
 
-f64 StrokeScan::longestStepOf(std::span<const Point<f32>> points) {
-  f64 longest = 0;
-  for (size_t i = 1; i < points.size(); i++) longest = std::max(longest, widerOffset(points[i - 1], points[i]));
-  return longest;
-}
-
-/// The first later step that meets this one, its neighbour aside. From n longest steps away the pen needs nearly n to
-/// come back, and those are passed over: else a very long stroke would take the square of its points.
+/// The first later step that meets this one, its neighbour aside.
 bool StrokeScan::findCrossing(u32 step, Place& later) const {
-  constexpr u32 SpareSteps = 2;  // this step's own length, and rounding
-  for (later.step = step + 2; later.step < last_;) {
-    if (segmentsIntersect(p_[step], p_[step + 1], p_[later.step], p_[later.step + 1], later.point)) return true;
-    const f64 away = widerOffset(p_[step], p_[later.step]) / longestStep_;
-    later.step += away > SpareSteps + 1 ? truncateTo<u32>(std::min<f64>(away, last_)) - SpareSteps : 1;
-  }
-  return false;
+  const auto meets = [&](u32 other) {
+    later.step = other;
+    return segmentsIntersect(p_[step], p_[step + 1], p_[other], p_[other + 1], later.point);
+  };
+  return steps_.find(boxOfStep(p_[step], p_[step + 1]), step + 2, meets);
 }
 
 // ---- making cuts ----
@@ -118,6 +115,7 @@ StrokeScan::Place StrokeScan::middleOf(Place start, Place end, bool leftward) co
 // ---- from left to right ----
 
 bool StrokeScan::scanRightward() {
+  if (!steps_.build(ctx, p_)) return false;
   Run run;
   for (u32 k = 0; k < last_; k++) {
     if (isFlatRightward(k)) {
@@ -153,6 +151,7 @@ bool StrokeScan::cutAtRightwardCusp(u32 k) {
 // ---- from right to left ----
 
 bool StrokeScan::scanLeftward() {
+  if (!steps_.build(ctx, p_)) return false;
   constexpr u32 none = 0;
   Run run;
   u32 inflection = none;  ///< it is cut only when a run follows

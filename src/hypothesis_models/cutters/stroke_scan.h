@@ -5,19 +5,20 @@
 
 namespace tavorine {
 
-/// Every function that makes cuts answers false only when there is no memory for one.
+/// What makes cuts answers false only when there is no memory.
 class StrokeScan {
  public:
-  /// Cuts are appended; `inserted` must be empty.
+  /// Cuts are appended; `inserted` must be empty. What `steps` holds is replaced.
   StrokeScan(Context& context, const StrokeCutParameters& parameters, f32 groupHeight, u32 stroke,
-             std::span<const Point<f32>> points, Array<StrokeCut>& cuts, Array<InsertedPoint>& inserted)
+             std::span<const Point<f32>> points, StepBoxes& steps, Array<StrokeCut>& cuts,
+             Array<InsertedPoint>& inserted)
       : ctx(context),
         parameters_(parameters),
         groupHeight_(groupHeight),
         stroke_(stroke),
         p_(points),
         last_(u32(points.size()) - 1),
-        longestStep_(longestStepOf(points)),
+        steps_(steps),
         cuts_(cuts),
         inserted_(inserted) {}
 
@@ -37,7 +38,6 @@ class StrokeScan {
     Course entry = Course::Level;
   };
 
-  static f64 longestStepOf(std::span<const Point<f32>>);
   Place at(u32 point) const { return {point, p_[point]}; }
   Course courseOf(u32 step) const;
   bool isFlat(f32 advance, u32 step) const;
@@ -70,7 +70,7 @@ class StrokeScan {
   const u32 stroke_;
   const std::span<const Point<f32>> p_;
   const u32 last_;
-  const f64 longestStep_;
+  StepBoxes& steps_;
   Array<StrokeCut>& cuts_;
   Array<InsertedPoint>& inserted_;
 };

@@ -6,6 +6,13 @@
 
 namespace tavorine {
 
+/// For models that cut a group by the height of its line. Without one they cannot, and this says so.
+inline const LineMetrics* requireLine(Context& ctx, const ProcessedInkView& view, u32 group) {
+  const i32 lineIndex = view.segment(ctx, group)->lineIndex;
+  const LineMetrics* line = lineIndex < 0 ? nullptr : view.lineMetrics(ctx, u32(lineIndex));
+  return line ? line : ctx.fail(ErrorNotReady, group);
+}
+
 struct LatticeInk {
   HostAlphabet* labelSource = nullptr;
   ProcessedInkView view;
