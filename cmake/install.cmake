@@ -20,7 +20,9 @@ add_dependencies(TavorineHost TavorineHWR)
 
 install(TARGETS TavorineHWR TavorineHost EXPORT Tavorine)
 install(DIRECTORY include/tavorine DESTINATION ${headers})
-install(FILES host/engine.h host/error_text.h host/words.h DESTINATION ${headers}/host)
+install(FILES host/archive_stream.h host/engine.h host/error_text.h host/ink_archive.h
+              host/resting_pen.h host/words.h
+        DESTINATION ${headers}/host)
 install(DIRECTORY models/ DESTINATION ${CMAKE_INSTALL_DATADIR}/Tavorine)
 
 install(EXPORT Tavorine NAMESPACE Tavorine:: FILE TavorineConfig.cmake DESTINATION ${package})

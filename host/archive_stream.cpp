@@ -14,6 +14,7 @@ constinit const ArchiveStream::Methods Archive::table = {
                .getClass = [](Context&, const Object*) -> Class* { return nullptr; }},
     .position = [](Context&, ArchiveStream* stream) { return self(stream).position_; },
     .seek = [](Context& ctx, ArchiveStream* stream, u64 offset, u32 origin) -> i32 {
+      if (!self(stream).isOpen()) return bool(ctx.fail(ErrorNoTarget));  // or it would pass for an empty one
       return self(stream).seek(offset, origin) || bool(ctx.fail(ErrorInvalidArgument, uintptr_t(offset)));
     },
     .read = [](Context&, ArchiveStream* stream, void* to, u32 count) -> u32 {
@@ -63,6 +64,7 @@ FileArchive::FileArchive(const std::filesystem::path& path, Access access) : Arc
   auto mode = std::ios::in | std::ios::binary;
   if (access != ReadOnly) mode |= std::ios::out;
   if (access != ReadOnly && !std::filesystem::exists(path, error)) mode |= std::ios::trunc;
+  if (access != ReadOnly) file_.pubsetbuf(nullptr, 0);  // what was written stays when the program is killed
   file_.open(path, mode);
   const auto end = file_.is_open() ? std::streamoff(file_.pubseekoff(0, std::ios::end)) : 0;
   filePosition_ = size_ = end > 0 ? u64(end) : 0;

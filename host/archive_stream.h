@@ -17,6 +17,7 @@ class Archive : public ArchiveStream {
 
   Archive(const Archive&) = delete;
   virtual ~Archive() = default;
+  virtual bool isOpen() const { return true; }
 
  protected:
   explicit Archive(Access access) : ArchiveStream{&table}, access_(access) {}
@@ -55,7 +56,7 @@ class FileArchive final : public Archive {
  public:
   /// Keeps what is in the file. For writing, the file is made when there is none.
   explicit FileArchive(const std::filesystem::path&, Access = ReadAndWrite);
-  bool isOpen() const { return file_.is_open(); }
+  bool isOpen() const override { return file_.is_open(); }
 
  private:
   u64 size() const override { return size_; }

@@ -40,6 +40,23 @@ refuses "cannot open shared object file" "$prefix/libMissing.so" "$models/latin.
 refuses "does not export TavorineHWR" libm.so.6 "$models/latin.res"
 refuses "missing.res: No such file" "$library" "$models/missing.res"
 
+# An application collects ink and reads it back with the installed headers alone.
+cat > "$prefix/collect.cpp" << END
+#include <host/ink_archive.h>
+int main(int, char** arguments) {
+  using namespace tavorine::host;
+  Engine engine;
+  if (!engine.loadComponent(arguments[1])) return 1;
+  const RecordedInk ink = {"hello", {{{1, 2}, {3, 4}}}};
+  FileArchive file(arguments[2]);
+  if (!InkArchive(engine, file).add(ink)) return 2;
+  return InkArchive(engine, file).read(0) == ink ? 0 : 3;
+}
+END
+# shellcheck disable=SC2046
+g++ "$prefix/collect.cpp" $(pkg-config --cflags --libs tavorine) -o "$prefix/collect"
+"$prefix/collect" "$library" "$prefix/letters.ink"
+
 # As a subdirectory it leaves the user's names and flags alone. Without a build type nothing is inlined, so this also
 # finds calls into the C++ runtime library that the optimiser hides.
 mkdir "$prefix/user"

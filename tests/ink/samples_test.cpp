@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <numbers>
+#include <random>
 
 #include "families/classifier_resource.h"
 #include "host/archive_stream.h"
@@ -34,6 +35,12 @@ auto allPointsOf(const List& list) {
   return std::vector(list.points.begin(), list.points.end());
 }
 
+u32 copyOut(const Bytes& bytes, u64 at, void* to, u32 count) {
+  count = std::min(count, u32(bytes.size() - at));
+  std::copy_n(bytes.data() + at, count, static_cast<u8*>(to));
+  return count;
+}
+
 /// Takes no byte beyond its room.
 class SmallArchive final : public host::Archive {
  public:
@@ -42,11 +49,7 @@ class SmallArchive final : public host::Archive {
 
  private:
   u64 size() const override { return bytes.size(); }
-  u32 readAt(u64 at, void* to, u32 count) override {
-    count = std::min(count, u32(bytes.size() - at));
-    std::copy_n(bytes.data() + at, count, static_cast<u8*>(to));
-    return count;
-  }
+  u32 readAt(u64 at, void* to, u32 count) override { return copyOut(bytes, at, to, count); }
   u32 writeAt(u64 at, const void* from, u32 count) override {
     count = std::min(count, u32(room_ - at));
     bytes.resize(std::max(bytes.size(), size_t(at) + count));
@@ -54,6 +57,48 @@ class SmallArchive final : public host::Archive {
     return count;
   }
   size_t room_;
+};
+
+/// Only for reading, and with zeros behind the contents.
+class LongArchive final : public host::Archive {
+ public:
+  LongArchive(Bytes contents, u64 zeros) : Archive(ReadOnly), contents_(std::move(contents)), zeros_(zeros) {}
+
+ private:
+  u64 size() const override { return contents_.size() + zeros_; }
+  u32 readAt(u64 at, void* to, u32 count) override {
+    count = u32(std::min<u64>(count, size() - at));
+    for (u32 i = 0; i < count; i++) static_cast<u8*>(to)[i] = at + i < contents_.size() ? contents_[at + i] : u8(0);
+    return count;
+  }
+  u32 writeAt(u64, const void*, u32) override { return 0; }
+  Bytes contents_;
+  u64 zeros_;
+};
+
+/// What is on the disk after a program was killed: only the first bytes that it wrote.
+class DiskOfKilledProgram final : public host::Archive {
+ public:
+  DiskOfKilledProgram(Bytes contents, size_t kept)
+      : Archive(ReadAndWrite), disk(contents), seen_(std::move(contents)), left_(kept) {}
+  Bytes disk;
+
+ private:
+  static void put(Bytes& bytes, u64 at, const void* from, size_t count) {
+    bytes.resize(std::max(bytes.size(), size_t(at) + count));
+    std::copy_n(static_cast<const u8*>(from), count, bytes.data() + at);
+  }
+  u64 size() const override { return seen_.size(); }
+  u32 readAt(u64 at, void* to, u32 count) override { return copyOut(seen_, at, to, count); }
+  u32 writeAt(u64 at, const void* from, u32 count) override {
+    put(seen_, at, from, count);
+    const size_t kept = std::min<size_t>(count, left_);
+    if (kept != 0) put(disk, at, from, kept);
+    left_ -= kept;
+    return count;
+  }
+  Bytes seen_;  ///< by the program
+  size_t left_;
 };
 
 class SamplesTest : public testing::Test {
@@ -91,8 +136,7 @@ class SamplesTest : public testing::Test {
 
   /// As a host does it.
   Owned<InkArchive> open(ArchiveStream& stream, u8 append = 0, u8 oldVersion = 0) {
-    const auto* table =
-        static_cast<const InkArchive::AllInitialisers*>(ctx.types->initTableOf(ctx, InkArchive::typeId));
+    const auto* table = static_cast<const InkArchiveInitialisers*>(ctx.types->initTableOf(ctx, InkArchive::typeId));
     Object* storage = ctx.types->allocateObject(ctx, ctx.classOf(InkArchive::typeId));
     if (storage && table->openToAppend(ctx, storage, 0, &stream, oldVersion, append)) {
       return {ctx, static_cast<InkArchive*>(storage)};
@@ -199,7 +243,11 @@ TEST_F(SamplesTest, aSampleKeepsItsInputInOrder) {
 }
 
 TEST_F(SamplesTest, aTextFitsAnAlphabetCharacterByCharacter) {
+  constexpr u32 type = ClassifierResource::typeId;
+  const ObjectMethods methods = {.getClass = [](Context& c, const Object*) { return c.classOf(type); }};
+  ASSERT_TRUE(engine.registerType({4, 2, {KindAbstract, type, 4, -1, nullptr, nullptr, nullptr}, 0x01000000, 0}));
   ClassifierResource resource{};
+  resource.methodTable = &methods;
   resource.labelSet = {ctx, static_cast<HostAlphabet*>(makeAlphabet(engine, {"a", "ل", "آ", "ّ"}).give())};
   const Owned<InkSample> sample = create<InkSample>(ctx);
   for (const auto& [text, fits] :
@@ -207,6 +255,8 @@ TEST_F(SamplesTest, aTextFitsAnAlphabetCharacterByCharacter) {
     ASSERT_TRUE(sample->setSampleText(ctx, text.data(), u32(text.size())));
     EXPECT_EQ(sample->textFitsAlphabet(ctx, &resource), fits) << text;
   }
+  EXPECT_FALSE(sample->textFitsAlphabet(ctx, sample.get()));
+  EXPECT_EQ(engine.lastError(), ErrorArgumentMismatch);
 }
 
 // ---- archives ----
@@ -287,7 +337,8 @@ TEST_F(SamplesTest, aDamagedArchiveGivesItsWholeSamplesOrNothing) {
     for (size_t at = 1; at < whole.size(); at++) {
       const Bytes cut(whole.data(), whole.data() + at);
       EXPECT_EQ(checkSamples(cut), -1) << at;
-      EXPECT_EQ(checkSamples(repaired(cut)), (at >= 16) + (at >= 40) + (at >= 72) + (at >= 112) - 1) << at;
+      // Eight bytes are what a new archive has before its first sample.
+      EXPECT_EQ(checkSamples(repaired(cut)), (at >= 8) + (at >= 40) + (at >= 72) + (at >= 112) - 1) << at;
 
       Bytes changed = whole;
       changed[at] ^= 0x81;
@@ -310,13 +361,18 @@ TEST_F(SamplesTest, aRecordMustBeOneAndLieAmongTheRecords) {
     EXPECT_FALSE(open(stream)->readArchivedSample(ctx, 1, sampleNumber(0).get())) << at;
     EXPECT_EQ(engine.lastError(), ErrorBadFormat);
   }
-  // No index is made up across such a record, nor is one believed that was broken off.
-  Bytes bytes = archiveOf(2);
+  // Nothing is added behind such a record, so the others can still be read.
+  Bytes bytes = archiveOf(3);
   bytes[40] = 0xBA;
-  MemoryArchive stream(bytes + Bytes(99));
-  ASSERT_TRUE(add(open(stream, 1), 2, 3));
-  EXPECT_EQ(checkSamples(stream.bytes()), -1);
-  EXPECT_EQ(checkSamples(repaired(stream.bytes())), 1);
+  MemoryArchive stream(bytes);
+  EXPECT_FALSE(open(stream, 1));
+  EXPECT_EQ(engine.lastError(), ErrorBadFormat);
+  EXPECT_EQ(stream.bytes(), bytes);
+
+  Bytes uncounted = archiveOf(2);
+  uncounted[72] = 0;
+  EXPECT_EQ(checkSamples(uncounted), -1) << "it is not empty";
+  EXPECT_EQ(checkSamples(repaired(uncounted)), 2);
 }
 
 TEST_F(SamplesTest, anAppendThatFailsLosesNothing) {
@@ -336,6 +392,63 @@ TEST_F(SamplesTest, anAppendThatFailsLosesNothing) {
     return added && sample && add(inMemory, 0, 2) && inMemory->readArchivedSample(ctx, 1, sample.get());
   });
   for (const auto& [bytes, added] : outcomes) EXPECT_EQ(checkSamples(bytes), 2 + added);
+}
+
+/// A few programs after one another add samples to an archive, and many are killed. Now and then the disk damages some
+/// bytes. Whatever samples were whole before are so afterwards, and without damage all can be read.
+TEST_F(SamplesTest, noSampleIsLostFromTheDisk) {
+  std::vector<Bytes> records;
+  for (i32 i = 0; i < 20; i++) {
+    const Bytes body = stored(*sampleNumber(i));
+    records.push_back(bytesOf(u16(0xFEBB), u16(259), u32(body.size())) + body);
+  }
+  const auto wholeRecords = [&](const Bytes& disk) {
+    std::vector<i32> whole;
+    for (i32 i = 0; i < 20; i++) {
+      if (!std::ranges::search(disk, records[size_t(i)]).empty()) whole.push_back(i);
+    }
+    return whole;
+  };
+  std::minstd_rand random;
+  for (u32 round = 0; round < 300; round++) {
+    const u8 old = round % 2;
+    bool damaged = false;
+    i32 next = 0;
+    for (Bytes disk; next < 17;) {
+      const std::vector<i32> before = wholeRecords(disk);
+      DiskOfKilledProgram stream(disk, random() % 4 == 0 ? SIZE_MAX : 8 + random() % 300);
+      {
+        const Owned<InkArchive> archive = open(stream, 1, old);
+        if (!archive) {
+          EXPECT_TRUE(damaged);
+          break;
+        }
+        if (!damaged) next = i32(archive->archiveSampleCount(ctx));
+        const i32 end = next + i32(random() % 4);
+        EXPECT_TRUE(add(archive, next, end) || damaged);
+        next = end;
+      }
+      disk = stream.disk;
+      ASSERT_TRUE(std::ranges::includes(wholeRecords(disk), before)) << round;
+      if (!damaged) {
+        EXPECT_EQ(checkSamples(repaired(disk)), i32(wholeRecords(disk).size())) << round;
+      }
+      if (round % 3 != 0 || random() % 4 != 0) continue;
+      damaged = true;
+      const size_t at = random() % disk.size();
+      std::fill_n(disk.begin() + at, std::min(disk.size() - at, random() % 12), u8(random() % 3 * 127));
+    }
+  }
+}
+
+TEST_F(SamplesTest, theHeaderOfANewRecordIsNoSampleCount) {
+  // A version 256 archive that was not completed. Its second record begins where the count was, and as a number that is
+  // 17,039,035. So many offsets would fit.
+  const Bytes whole = archiveOf(1, 1);
+  constexpr u32 size = 69'000'000;
+  LongArchive stream(Bytes(whole.begin(), whole.end() - 8) + bytesOf(u16(0xFEBB), u16(259), size), size);
+  EXPECT_FALSE(open(stream));
+  EXPECT_EQ(open(stream, 1)->archiveSampleCount(ctx), 2u);
 }
 
 // ---- the distorter ----
@@ -420,7 +533,7 @@ TEST_F(DistorterTest, turnsAndMirrorsAboutTheCentre) {
     AffineMatrix map;
     Point<i16> point = {13, -19};
     distorter.distortInk(ctx, base, sigmas, nullptr, {0, 20, -40, 0, 10, -20}, map);
-    distorter.transformPoints16(ctx, &point, &point + 1, map);
+    distorter.transformPoints16(ctx, &point.x, &point.y + 1, map);
     return point;
   };
   EXPECT_EQ(moved({}), (Point<i16>{13, -19}));

@@ -1,7 +1,8 @@
 // Samples, archives and the distorter as a host reaches them: by the tables of the built library.
+#include "host/ink_archive.h"
+
 #include <unistd.h>
 
-#include "host/archive_stream.h"
 #include "ink/samples/archive.h"
 #include "ink/samples/distorter.h"
 #include "library_fixture.h"
@@ -45,8 +46,8 @@ class InkArchiveTest : public LibraryTest {
 
   Context& ctx = engine.ctx;
   const InkArchive::Statics& archives = statics<InkArchive>(ctx);
-  const InkArchive::AllInitialisers& initialisers =
-      *static_cast<const InkArchive::AllInitialisers*>(ctx.types->initTableOf(ctx, InkArchive::typeId));
+  const InkArchiveInitialisers& initialisers =
+      *static_cast<const InkArchiveInitialisers*>(ctx.types->initTableOf(ctx, InkArchive::typeId));
   const Owned<InkSample> sample = newObject<InkSample>(ctx, InkSample::typeId);
   const std::string path = testing::TempDir() + "tavorine_archive_" + std::to_string(getpid());
 };
@@ -69,11 +70,32 @@ TEST_F(InkArchiveTest, keepsSamplesInMemoryAndInAFile) {
   }
 }
 
+TEST_F(InkArchiveTest, givesAnApplicationItsInkBack) {
+  const host::RecordedInk inks[] = {{"één", {{{1, -2}, {70000, 4}}, {{5, 6}}}}, {"", {}}};
+  std::vector<u8> unfinished;
+  {
+    host::MemoryArchive stream;
+    host::InkArchive archive(engine, stream);
+    ASSERT_TRUE(archive.add(inks[0]) && archive.add(inks[1]));
+    unfinished = stream.bytes();  // as a killed program leaves it
+  }
+  host::MemoryArchive stream(unfinished);
+  EXPECT_FALSE(host::InkArchive(engine, stream));
+  EXPECT_EQ(engine.lastError(), ErrorBadFormat);
+  EXPECT_EQ(host::InkArchive(engine, stream, true).count(), 2u);
+  host::InkArchive archive(engine, stream);
+  for (u32 i = 0; i < 2; i++) EXPECT_EQ(archive.read(i), inks[i]);
+  EXPECT_EQ(archive.read(2), std::nullopt);
+
+  host::FileArchive missing(path + "_missing", host::FileArchive::ReadOnly);
+  EXPECT_FALSE(host::InkArchive(engine, missing));
+  EXPECT_EQ(engine.lastError(), ErrorNoTarget);
+}
+
 TEST_F(InkArchiveTest, offersTheDistorter) {
-  Point<i16> points[] = {{5, -5}, {0, 1}};
-  statics<InkDistorter>(ctx).transformPoints16(ctx, points, points + 2, {.a = 0.5f, .b = 0.4f, .d = 0.5f});
-  EXPECT_EQ(points[0], (Point<i16>{1, -3}));
-  EXPECT_EQ(points[1], (Point<i16>{0, 1}));
+  i16 points[] = {5, -5, 0, 1};
+  statics<InkDistorterFunctions>(ctx).transformPoints16(ctx, points, points + 4, {.a = 0.5f, .b = 0.4f, .d = 0.5f});
+  EXPECT_EQ(std::to_array(points), (std::array<i16, 4>{1, -3, 0, 1}));
 }
 
 }  // namespace

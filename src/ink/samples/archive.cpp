@@ -9,6 +9,7 @@ namespace tavorine {
 namespace {
 
 constexpr u16 ArchiveTag = 0xFEBA, RecordTag = 0xFEBB;
+constexpr u16 FirstRecordVersion = 256;
 
 struct ArchiveBlockHeader {
   u16 tag, version;
@@ -37,11 +38,46 @@ struct StreamPlaces {
   }
   bool writeNumber(u64 place, u32 size, u64 number) const { return write(place, &number, size); }
 
-  /// The bytes of the record that begins here, with its header; 0 unless there is one that stops by `end`.
-  u64 recordLength(u64 place, u64 end) const {
+  /// The bytes of the record that begins here, with its header; 0 unless there is one that stops by `end`. No sample is
+  /// empty; what looks like an empty record is a sample count.
+  u64 recordLength(u64 place, u64 end, ArchiveBlockHeader* found = nullptr) const {
     ArchiveBlockHeader header;
     if (place > end || end - place < HeaderSize || !read(place, &header, HeaderSize)) return 0;
-    return header.tag == RecordTag && header.size <= end - place - HeaderSize ? u64(HeaderSize) + header.size : 0;
+    if (header.tag != RecordTag || header.size == 0 || header.size > end - place - HeaderSize) return 0;
+    if (found) *found = header;
+    return u64(HeaderSize) + header.size;
+  }
+
+  struct Records {
+    u64 count, length, lastLength;
+  };
+  /// Those that follow one another from here on.
+  Records recordsFrom(u64 place, u64 end) const {
+    Records records = {};
+    while (const u64 length = recordLength(place + records.length, end)) {
+      records.count++;
+      records.length += length;
+      records.lastLength = length;
+    }
+    return records;
+  }
+
+  /// Whether a record lies anywhere from here on, at whatever byte it begins. In time linear in the bytes.
+  bool anyRecordIn(u64 place, u64 end) const {
+    constexpr u32 Overlap = sizeof(u16) - 1;  // a tag may lie across two parts
+    u8 bytes[1024];
+    for (u32 count; place < end && end - place > HeaderSize; place += count - Overlap) {
+      count = u32(std::min<u64>(sizeof bytes, end - place));
+      if (!read(place, bytes, count)) return true;  // nobody knows
+      for (u32 i = 0; i + Overlap < count; i++) {
+        ArchiveBlockHeader header;
+        if ((bytes[i] | bytes[i + 1] << 8) == RecordTag && recordLength(place + i, end, &header) != 0 &&
+            header.version >= FirstRecordVersion && header.version <= InkSample::formatVersion) {
+          return true;
+        }
+      }
+    }
+    return false;
   }
 
  private:
@@ -83,9 +119,12 @@ bool InkArchive::init(Context& ctx, u32 writerOption, ArchiveStream* stream, u8 
 
   writable_ = append != 0;
   if (!readPreamble(ctx, size)) return false;
-  if (readIndex(ctx, size)) return true;
-  if (writable_) recountRecords(ctx, size);
-  return writable_;
+  const bool hasIndex = readIndex(ctx, size);
+  if (!writable_) return hasIndex || ctx.fail(ErrorBadFormat);
+  if (!hasIndex || sampleCount_ == 0) return recountRecords(ctx, size) || ctx.fail(ErrorBadFormat);
+  // The next index is made from the records' headers, so they must lead to the end of the data.
+  const auto found = StreamPlaces{ctx, stream}.recordsFrom(dataStart_, dataEnd());
+  return (found.count == sampleCount_ && found.length == dataLength_) || ctx.fail(ErrorBadFormat);
 }
 
 bool InkArchive::startNew(Context& ctx, u16 version) {
@@ -99,40 +138,51 @@ bool InkArchive::startNew(Context& ctx, u16 version) {
   return true;
 }
 
-/// All that stands before the records.
+/// All that stands before the records. It may break off: then `dataStart_` lies behind the end of the stream.
 bool InkArchive::readPreamble(Context& ctx, u64 streamSize) {
-  const StreamPlaces places = {ctx, stream_};
-  ArchiveBlockHeader header;
-  if (!places.read(0, &header, HeaderSize) || header.tag != ArchiveTag) return false;
+  const auto readUnlessBrokenOff = [&](u64 place, void* to, u32 bytes) -> bool {
+    return place + bytes > streamSize || StreamPlaces{ctx, stream_}.read(place, to, bytes) || ctx.fail(ErrorBadFormat);
+  };
+  ArchiveBlockHeader header = {};
+  if (!readUnlessBrokenOff(0, &header, HeaderSize)) return false;
   version_ = header.version;
   preambleStart_ = u64(HeaderSize) + (version_ <= NarrowVersion ? 0 : header.size);
+  if (header.tag != ArchiveTag || preambleStart_ > streamSize) return ctx.fail(ErrorBadFormat);
   u64 place = preambleStart_;
-  if (place > streamSize) return false;
   if (hasLabelList()) {
-    u16 count;
-    if (!places.read(place, &count, sizeof count) || !labels_.resize(ctx, count)) return false;
+    u16 count = 0;
+    if (!readUnlessBrokenOff(place, &count, sizeof count)) return false;
     const u32 bytes = count * u32(sizeof(u16));
-    if (!places.read(place + sizeof count, labels_.data(), bytes)) return false;
-    place += sizeof count + bytes;
+    place += sizeof count;
+    if (place + bytes <= streamSize && !labels_.resize(ctx, count)) return false;
+    if (!readUnlessBrokenOff(place, labels_.data(), bytes)) return false;
+    place += bytes;
   }
   dataStart_ = place + numberSize();
-  return places.readNumber(place, numberSize(), dataLength_);
+  return readUnlessBrokenOff(place, &dataLength_, numberSize());
 }
 
-/// False unless the count and all its offsets are in the stream.
+/// False unless the count and all its offsets are in the stream, and the count is 0 only where there are no records.
+/// The first offset is 0. Where an archive was not completed, the header of its first new record may pass for a count,
+/// but the size of that record follows.
 bool InkArchive::readIndex(Context& ctx, u64 streamSize) {
-  return dataLength_ <= streamSize - dataStart_ &&
-         StreamPlaces{ctx, stream_}.readNumber(dataEnd(), numberSize(), sampleCount_) &&
-         sampleCount_ <= (streamSize - offsetPlace(0)) / numberSize();
+  const StreamPlaces places = {ctx, stream_};
+  u64 first = 0;
+  return dataStart_ <= streamSize && dataLength_ <= streamSize - dataStart_ &&
+         places.readNumber(dataEnd(), numberSize(), sampleCount_) &&
+         sampleCount_ <= (streamSize - offsetPlace(0)) / numberSize() &&
+         (sampleCount_ == 0 ? dataLength_ == 0 : places.readNumber(offsetPlace(0), numberSize(), first)) && first == 0;
 }
 
-void InkArchive::recountRecords(Context& ctx, u64 streamSize) {
-  sampleCount_ = dataLength_ = 0;
+/// Takes all records up to the first that is damaged or was broken off. False if others lie behind that one, or within
+/// the last that was taken: they would be written over.
+bool InkArchive::recountRecords(Context& ctx, u64 streamSize) {
+  const StreamPlaces places = {ctx, stream_};
+  const auto [count, length, lastLength] = places.recordsFrom(dataStart_, streamSize);
+  sampleCount_ = count;
+  dataLength_ = length;
   lacksIndex_ = true;
-  while (const u64 length = StreamPlaces{ctx, stream_}.recordLength(dataEnd(), streamSize)) {
-    dataLength_ += length;
-    sampleCount_++;
-  }
+  return !places.anyRecordIn(count != 0 ? dataEnd() - lastLength + 1 : HeaderSize, streamSize);
 }
 
 // ---- labels ----
@@ -155,16 +205,17 @@ bool InkArchive::addArchiveLabels(Context& ctx, const u16* labels, u16 count) {
 
 // ---- adding ----
 
-bool InkArchive::addArchivedSample(Context& ctx, const InkSample* sample) {
+bool InkArchive::addArchivedSample(Context& ctx, const Object* object) {
   if (!writable_) return ctx.fail(ErrorInvalidOperation);
-  if (!ctx.isInstanceOf(sample, InkSample::typeId)) return ctx.fail(ErrorArgumentMismatch, sample);
-  const u32 size = sample->inkSampleSize(ctx);
-  if (size == 0) return ctx.fail(ErrorCapacityExhausted, sample);
+  if (!ctx.isInstanceOf(object, InkSample::typeId)) return ctx.fail(ErrorArgumentMismatch, object);
+  const auto& sample = *static_cast<const InkSample*>(object);
+  const u32 size = sample.inkSampleSize(ctx);
+  if (size == 0) return ctx.fail(ErrorCapacityExhausted, object);
   const bool keepsIndex = !stream_ || !readable_;
   if (keepsIndex && sampleCount_ >= UINT32_MAX) return ctx.fail(ErrorNotReady);
   if (keepsIndex && !index_.reserve(ctx, sampleCount_ + 1)) return false;
 
-  if (!(stream_ ? addOnStream(ctx, *sample, size) : addInMemory(ctx, *sample, size))) return false;
+  if (!(stream_ ? addOnStream(ctx, sample, size) : addInMemory(ctx, sample, size))) return false;
   if (keepsIndex) index_.appendReserved(stream_ ? size : u32(dataLength_));
   dataLength_ += u64(HeaderSize) + size;
   sampleCount_++;
@@ -230,7 +281,7 @@ Owned<StreamReader> InkArchive::openRecord(Context& ctx, u64 index) {
   return {ctx, places.seek(dataStart_ + offset) ? readers.openArchive(ctx, stream_) : nullptr};
 }
 
-bool InkArchive::readArchivedSample(Context& ctx, u64 index, InkSample* sample) {
+bool InkArchive::readArchivedSample(Context& ctx, u64 index, Object* sample) {
   if (index >= sampleCount_) return ctx.fail(ErrorIndexOutOfRange, uintptr_t(index));
   if (stream_ && writable_) return ctx.fail(ErrorInvalidOperation);
   if (!ctx.isInstanceOf(sample, InkSample::typeId)) return ctx.fail(ErrorArgumentMismatch, sample);
@@ -239,7 +290,7 @@ bool InkArchive::readArchivedSample(Context& ctx, u64 index, InkSample* sample) 
   ArchiveBlockHeader header;
   return reader && readers.peekHeader(ctx, reader.get(), nullptr, nullptr, &header.size) &&
          readers.readBlockHeader(ctx, reader.get(), &header.tag, &header.version) &&
-         sample->loadInkSample(ctx, reader.get(), header.version, header.size, labels_) &&
+         static_cast<InkSample*>(sample)->loadInkSample(ctx, reader.get(), header.version, header.size, labels_) &&
          readers.endBlock(ctx, reader.get());
 }
 

@@ -32,26 +32,12 @@ class InkArchive final : public SharedObject {
   /// Those that are new. On a stream the list is closed by the first sample.
   bool addArchiveLabels(Context&, const u16* labels, u16 count);
   /// When it fails the earlier samples stay.
-  bool addArchivedSample(Context&, const InkSample*);
+  bool addArchivedSample(Context&, const Object*);
   u64 archiveSampleCount(Context&) const { return sampleCount_; }
-  bool readArchivedSample(Context&, u64 index, InkSample*);
+  bool readArchivedSample(Context&, u64 index, Object*);
 
-  struct Statics {
-    Label (*findArchiveLabel)(Context&, InkArchive*, u16 label);
-    i32 (*addArchiveLabels)(Context&, InkArchive*, const u16* labels, u16 count);
-    i32 (*addArchivedSample)(Context&, InkArchive*, const InkSample*);
-    u64 (*archiveSampleCount)(Context&, InkArchive*);
-    i32 (*readArchivedSample)(Context&, InkArchive*, u64 index, InkSample*);
-  };
+  using Statics = InkArchiveFunctions;
   static const Statics statics;
-
-  /// Three more than other classes have.
-  struct AllInitialisers {
-    Initialisers<i32 (*)(Context&, Object*, u32 writerOption)> inMemory;
-    i32 (*open)(Context&, Object*, u32 writerOption, ArchiveStream*);
-    i32 (*openWithVersion)(Context&, Object*, u32 writerOption, ArchiveStream*, u8 oldVersion);
-    i32 (*openToAppend)(Context&, Object*, u32 writerOption, ArchiveStream*, u8 oldVersion, u8 append);
-  };
 
  private:
   static constexpr u16 NarrowVersion = 256, LastVersionWithLabels = 257, CurrentVersion = 258;
@@ -64,7 +50,7 @@ class InkArchive final : public SharedObject {
   bool startNew(Context&, u16 version);
   bool readPreamble(Context&, u64 streamSize);
   bool readIndex(Context&, u64 streamSize);
-  void recountRecords(Context&, u64 streamSize);
+  bool recountRecords(Context&, u64 streamSize);
   bool writePreamble(Context&);
   bool writeIndex(Context&);
   bool addInMemory(Context&, const InkSample&, u32 size);
@@ -85,7 +71,7 @@ class InkArchive final : public SharedObject {
 };
 
 template <>
-inline constexpr auto kit::initialisers<InkArchive> = InkArchive::AllInitialisers{
+inline constexpr auto kit::initialisers<InkArchive> = InkArchiveInitialisers{
     .inMemory = {.byDefault = ArgumentInitialiser<InkArchive, void()>::function(),
                  .arguments = ArgumentInitialiser<InkArchive, void(u32)>::function()},
     .open = ArgumentInitialiser<InkArchive, void(u32, ArchiveStream*)>::function(),

@@ -121,6 +121,16 @@ void distortStrokes(Context& ctx, const DistortionSigmas& sigmas, u32* seed, Lis
   for (u32 i = 0; i < ink.count(); i++) distortPoints(ctx, sigmas, seed, sequenceBegin(ink, i), sequenceEnd(ink, i));
 }
 
+/// For users, whose points are pairs of numbers.
+template <class T>
+void boxOfPairs(Context& ctx, const T* begin, const T* end, CentredBox& out) {
+  strokeBox(ctx, reinterpret_cast<const Point<T>*>(begin), reinterpret_cast<const Point<T>*>(end), out);
+}
+template <class T>
+void transformPairs(Context& ctx, T* begin, T* end, const AffineMatrix& map) {
+  transformPoints(ctx, reinterpret_cast<Point<T>*>(begin), reinterpret_cast<Point<T>*>(end), map);
+}
+
 // ---- moving ink about ----
 
 template <class From, class To>
@@ -190,11 +200,11 @@ constinit const InkDistorter::Statics InkDistorter::statics = {
     .importHostInkF32 = slot<&importHostInk<WideSequenceList>>,
     .inkI16ToF32 = slot<&convertInk<PointSequenceList, WideSequenceList>>,
     .inkF32ToI16 = slot<&convertInk<WideSequenceList, PointSequenceList>>,
-    .strokeBox16 = &strokeBox<i16>,
-    .strokeBoxF = &strokeBox<f32>,
+    .strokeBox16 = &boxOfPairs<i16>,
+    .strokeBoxF = &boxOfPairs<f32>,
     .distortInk = &distortInk,
-    .transformPoints16 = &transformPoints<i16>,
-    .transformPointsF32 = &transformPoints<f32>,
+    .transformPoints16 = &transformPairs<i16>,
+    .transformPointsF32 = &transformPairs<f32>,
     .distortInk16 = &distortWhole<PointSequenceList>,
     .distortInkF32 = &distortWhole<WideSequenceList>,
     .distortStrokes16 = &distortStrokes<PointSequenceList>,

@@ -90,9 +90,10 @@ bool InkSample::setSampleText(Context& ctx, const char* text, u32 length) {
   return true;
 }
 
-bool InkSample::textFitsAlphabet(Context& ctx, const ClassifierResource* resource) const {
+bool InkSample::textFitsAlphabet(Context& ctx, const Object* resource) const {
+  if (!ctx.isInstanceOf(resource, ClassifierResource::typeId)) return ctx.fail(ErrorArgumentMismatch, resource);
   if (text_.empty()) return true;
-  const HostAlphabet* alphabet = resource ? resource->labelSet.get() : nullptr;
+  const HostAlphabet* alphabet = static_cast<const ClassifierResource*>(resource)->labelSet.get();
   const TextRef all = utf8Text(ctx, text());
   TextCursor cursor;
   if (!alphabet || !tavorine::statics<HostTextIterator>(ctx).startCursor(ctx, &all, &cursor)) return false;

@@ -6,10 +6,9 @@
 
 #include "core/object/class_kit.h"
 #include "ink/samples/point_runs.h"
+#include "tavorine/samples.h"
 
 namespace tavorine {
-
-struct ClassifierResource;
 
 template <class T>
 struct SampleGuideByKind {
@@ -67,8 +66,8 @@ class InkSample final : public Object {
   /// In UTF-8.
   bool setSampleText(Context&, const char* text, u32 length);
   bool sampleHasItems(Context&) const { return !items_.empty(); }
-  /// Whether the resource has a label for every character of the text.
-  bool textFitsAlphabet(Context&, const ClassifierResource*) const;
+  /// Whether a classifier resource has a label for every character of the text.
+  bool textFitsAlphabet(Context&, const Object* resource) const;
   /// Before version 259 the text was stored as indices into `labels`, a list of code points. After a failure the sample
   /// has the items that were read whole, and no text.
   bool loadInkSample(Context&, StreamReader*, u32 storedVersion, u32 recordSize, std::span<const u16> labels);
@@ -76,16 +75,7 @@ class InkSample final : public Object {
   u32 inkSampleSize(Context&) const;
   bool saveInkSample(Context&, StreamWriter*) const;
 
-  struct Statics {
-    i32 (*setSampleText)(Context&, InkSample*, const char* text, u32 length);
-    i32 (*sampleHasItems)(Context&, InkSample*);
-    i32 (*textFitsAlphabet)(Context&, InkSample*, const ClassifierResource*);
-    i32 (*loadInkSample)(Context&, InkSample*, StreamReader*, u32 storedVersion, u32 recordSize,
-                         std::span<const u16> labels);
-    u32 (*inkSampleVersion)(Context&);
-    u32 (*inkSampleSize)(Context&, InkSample*);
-    i32 (*saveInkSample)(Context&, InkSample*, StreamWriter*);
-  };
+  using Statics = InkSampleFunctions;
   static const Statics statics;
   static const InterfaceEntry interfaces[];
 

@@ -1,0 +1,39 @@
+// Collects written ink with its text, and reads it back.
+//
+//   host::FileArchive file("letters.ink");
+//   host::InkArchive archive(engine, file, true);
+//   archive.add({"hello", strokes});
+//
+// The archive is complete once it has ended. What a program left that was killed is completed when it is opened to
+// append the next time; until then it can't be read.
+#pragma once
+
+#include "host/archive_stream.h"
+#include "host/engine.h"
+
+namespace tavorine::host {
+
+struct RecordedInk {
+  std::string text;  ///< what the ink shows, in UTF-8
+  std::vector<std::vector<Point<i32>>> strokes;
+  bool operator==(const RecordedInk&) const = default;
+};
+
+/// What fails leaves a code in the engine's `lastError`.
+class InkArchive {
+ public:
+  /// The stream must outlive the archive. An empty one becomes a new archive, which takes ink; another one is only read
+  /// unless `append` is set, and then only written.
+  InkArchive(Engine&, ArchiveStream&, bool append = false);
+
+  explicit operator bool() const { return bool(archive_); }  ///< whether it could be opened
+  u64 count() const;
+  bool add(const RecordedInk&);
+  std::optional<RecordedInk> read(u64 index);
+
+ private:
+  Engine& engine_;
+  Object archive_, sample_;
+};
+
+}  // namespace tavorine::host
