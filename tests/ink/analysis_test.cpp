@@ -1,4 +1,8 @@
 // The analyzer's rules, each against a case that is worked out here. The size of the writing is 100 throughout.
+#include <ctime>
+#include <map>
+#include <random>
+
 #include "engines/matching/stroke_resampler.h"
 #include "families/candidate_model.h"
 #include "ink/analysis/detectors/crossing_detector.h"
@@ -67,6 +71,68 @@ constinit const CandidateModel::Methods FixedLikeness<Id>::table = {.object = ob
                                                                     .scoreInkRange = slot<&FixedLikeness::measure>};
 using PlainModel = FixedLikeness<TypeId::InkCandidateModel>;
 using ModelOfStruckInk = FixedLikeness<TypeId::TerminalLabelCandidateModel>;
+
+/// What the best cut of a row costs: every group and every range of marks is priced from nothing. The writing runs
+/// along x, and each stroke's middle weighs 1.
+f64 costOfBestCut(const std::vector<StrokeRecord>& row, const GroupRules& rules) {
+  const auto lack = [&](f64 gap) { return sq(std::min(gap / rules.scale - 1.9, 0.0)); };
+  const auto costOf = [&](std::vector<StrokeRecord> group, size_t firstMark, size_t lastMark, f64 endBefore,
+                          f64 startAfter) {
+    std::map<f64, f64> reach;  // what it covers, by start
+    f64 cost = 0, y = 0, correctionY = 0, left = 1e9, right = -1e9, correctionLeft = 1e9;
+    for (size_t i = group.size(); i-- > 0;) {
+      const Box& box = group[i].box;
+      const f64 width = box.maxX - box.minX, margin = (width + 3 * rules.scale) / 4 * rules.reach;
+      if (i > lastMark) {
+        correctionY += group[i].moments.sumY, correctionLeft = std::min<f64>(correctionLeft, box.minX);
+        continue;
+      }
+      y += group[i].moments.sumY / f64(lastMark + 1);
+      left = std::min<f64>(left, box.minX), right = std::max<f64>(right, box.maxX);
+      if (i >= firstMark) {
+        cost += group[i].score - 1;
+        f64& end = reach[box.minX - 0.13 * margin];
+        end = std::max(end, box.maxX + 0.12 * margin);
+        continue;
+      }
+      f64 covered = 0, from = box.minX;
+      for (const auto& [start, end] : reach) {
+        covered += std::max(0.0, std::min<f64>(end, box.maxX) - std::max(start, from));
+        from = std::max(from, end);
+      }
+      cost += (0.5 - covered / width) * 0.05;
+    }
+    const auto tooLow = [&](f64 other) { return sq(std::max((other - y) / rules.scale + 0.6, 0.0) * 0.33); };
+    if (const f64 corrections = f64(group.size() - 1 - lastMark); corrections > 0) {
+      for (size_t i = lastMark + 1; i < group.size(); i++) cost += tooLow(group[i].moments.sumY);
+      cost += (tooLow(correctionY / corrections) * corrections +
+               sq((left - correctionLeft) * 0.052 / rules.scale) * f64(group.size())) /
+              rules.correctionTolerance;
+    }
+    return cost +
+           (lack(left - endBefore) + lack(startAfter - right)) * (right - left) / rules.scale * 0.007 * rules.reach;
+  };
+  std::vector<f64> best = {0};
+  for (size_t end = 1; end <= row.size(); end++) {
+    best.push_back(1e9);
+    for (size_t start = 0; start < end; start++) {
+      std::vector<StrokeRecord> group(row.begin() + start, row.begin() + end);
+      std::ranges::sort(group, {}, &StrokeRecord::orderKey);
+      f64 endBefore = -1e9, startAfter = 1e9, least = 0;
+      for (size_t i = 0; i < start; i++) endBefore = std::max<f64>(endBefore, row[i].box.maxX);
+      for (size_t i = end; i < row.size(); i++) startAfter = std::min<f64>(startAfter, row[i].box.minX);
+      const bool holdsMark = std::ranges::any_of(group, [](const StrokeRecord& record) { return record.score < 1; });
+      for (size_t lastMark = holdsMark ? group.size() : 0; lastMark-- > 1;) {
+        for (size_t first = lastMark + 1; first-- > 0 && group[first].score <= 2;) {
+          least = std::min(least, costOf(group, first, lastMark, endBefore, startAfter));
+        }
+        if (group[lastMark].score < 1) break;
+      }
+      best[end] = std::min(best[end], best[start] + least);
+    }
+  }
+  return best.back();
+}
 
 class AnalysisTest : public InkTest {
  protected:
@@ -250,6 +316,12 @@ TEST_F(AnalysisTest, SpecksArePricedAndTakenAway) {
   EXPECT_EQ(analyze(ink), (std::vector<i32>{LoneMarkKind, HorizontalBlockKind, PlainGroupKind}));
   EXPECT_EQ(layoutOf(ink), "0-0 | | 1-1");
   EXPECT_EQ(startPositionOf(ink, 1, 0).group, 2);
+
+  // Its record must not be renumbered with what is struck afterwards: its stroke is gone by then.
+  ProcessedInk& struck = start();
+  write(writing + Page{bentLine, bar(900, 48, 4, 4)});
+  EXPECT_EQ(analyze(struck), (std::vector<i32>{LoneMarkKind, HorizontalBlockKind, MarkedGroupKind, MarksKind,
+                                               MarkedStrokesKind, StrikeKind}));
 }
 
 TEST_F(AnalysisTest, PlanPaysForCoverNeighboursAndCorrections) {
@@ -271,6 +343,7 @@ TEST_F(AnalysisTest, PlanPaysForCoverNeighboursAndCorrections) {
   const StrokeRecord above = record(20, 100, 0, 3);
   expectPlan({word, above, mark}, -0.525 + sq(0.1 * 0.33) * (1 + 0.5) + sq(0.2 * 0.052) * 3 / 2, 0, 2);
   expectPlan({word, record(0, 100, 50, 2, NAN)}, 0, 0);
+  expectPlan({word, record(900, 1000, 50, 2, 0.99)}, 0, 0);  // of equal costs the longer group
 
   // A word is not cut. Its marks reach across a stroke that costs up to 2, and none is left for a correction.
   for (const auto& [between, cost] : {std::pair(2.0, -3 + 1 - 0.025), {2.01, -1 - 4 * 0.025}}) {
@@ -281,6 +354,39 @@ TEST_F(AnalysisTest, PlanPaysForCoverNeighboursAndCorrections) {
     }
     expectPlan(row, cost, 0);
   }
+}
+
+TEST_F(AnalysisTest, PlanIsTheCheapestOfAllAlsoForManyStrokes) {
+  std::minstd_rand random(1);
+  const auto below = [&](u32 end) { return random() / 7 % end; };
+  GroupPlan plan;
+  u32 marked = 0;
+  for (u32 round = 0; round < 500; round++) {
+    std::vector<StrokeRecord> row(2 + below(7));
+    for (StrokeRecord& record : row) {
+      const f32 x = f32(below(600)), width = f32(1 + below(round % 2 ? 90 : 400)), y = f32(below(3)) * 80;
+      record = {below(3) ? 0.25 * below(10) : 1000, StrikeKind, {x, y, x + width, y + 50}, {1, x, y},
+                i64(&record - row.data()),          0,          InkGroupClass::Line,       0};
+    }
+    std::ranges::sort(row, {}, [](const StrokeRecord& record) { return record.box.minX; });
+    const GroupRules rules = {0.5 + below(4), 0.5 + below(4), 100, true};
+    ASSERT_TRUE(plan.make(ctx, row, rules));
+    const PlannedGroup& last = plan.groupEndingAt(u32(row.size()) - 1);
+    ASSERT_NEAR(last.cost, costOfBestCut(row, rules), 1e-9) << round;
+    marked += last.hasMarks();
+  }
+  EXPECT_GT(marked, 100u);
+
+  // 1500 words, each struck through. To price every group takes a quarter of a minute.
+  std::vector<StrokeRecord> words;
+  for (i64 i = 0; i < 3000; i++) {
+    const f32 x = f32(i / 2) * 400;
+    words.push_back({i % 2 ? 0.5 : 1000, StrikeKind, {x, 0, x + 100, 100}, {1, x, 50}, i, 0, InkGroupClass::Line, 0});
+  }
+  const std::clock_t start = std::clock();
+  ASSERT_TRUE(plan.make(ctx, words, {1, 1, 100, true}));
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+  EXPECT_NEAR(plan.groupEndingAt(2999).cost, -0.525 * 1500, 1e-6);
 }
 
 TEST_F(AnalysisTest, BlocksBeginWithLinesAndAfterBreaks) {
@@ -318,6 +424,7 @@ TEST_F(AnalysisTest, ACorrectionTakesThePlaceOfTheStruckWord) {
 
 TEST_F(AnalysisTest, AGroupAtTheEndOfASegmentIsSetApart) {
   ProcessedInk& ink = start();
+  processor->setGuideRecord(ctx, 1, 100, 0, 100, 0, 0);
   write(writtenRow(4));
   AnalysisResults records;
   Array<i32> strokes;
@@ -326,6 +433,8 @@ TEST_F(AnalysisTest, AGroupAtTheEndOfASegmentIsSetApart) {
   ASSERT_EQ(layoutOf(ink), "0-1 2-3");
   EXPECT_EQ(ink.segments[0].groupMark, 0);
   EXPECT_EQ(ink.segments[1].groupMark, 1);
+  EXPECT_EQ(ink.segments[0].lineIndex, 0);
+  EXPECT_EQ(ink.segments[1].lineIndex, -1) << "it has left the ruled line";
 }
 
 TEST_F(AnalysisTest, TheModelSaysWhetherALineBelongsToItsCharacter) {

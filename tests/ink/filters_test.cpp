@@ -342,16 +342,35 @@ TEST_F(InkFilterTest, BarsFlatInkAndGuidesHaveRulesOfTheirOwn) {
   apply<InkFilter587>();
   expectNear(estimateOf(*ink), {{80, 60}});
 
-  ProcessedInk previous;
-  ASSERT_TRUE(copyProcessedInk(ctx, *ink, previous));
-  for (const i32 prefix : {-1, 0}) {
-    ink = &given({letter(0, 49, 51, 60)});
-    recogniseEachStroke(Dash);
+  // Flat writing that has grown keeps its line where that still tells the place of its ink.
+  for (const auto& [normalizeSize, prefix, expected] :
+       {std::tuple<u8, i32, Point<f32>>{0, -1, {51, 15}}, {0, 0, {80, 60}}, {1, 0, {51, 15}}}) {
+    ProcessedInk previous;
+    for (const f32 resolution : {0.0f, 254.0f}) {
+      ink = &given({letter(0, 49, 51, 60)});
+      recogniseEachStroke(Dash);
+      ink->resolution = resolution;
+      ink->previous = resolution != 0 ? &previous : nullptr;
+      ink->segments[0].prefixValue = prefix;
+      apply<InkFilter587>({.normalizeSize = normalizeSize});
+      ASSERT_TRUE(resolution != 0 || copyProcessedInk(ctx, *ink, previous));
+    }
+    expectNear(estimateOf(*ink), {expected});
+  }
+
+  ink = &given({letter(0, 0, 16)});
+  recognise(0, {{A, 1}});  // twice as high as its line
+  ink->resolution = 254;
+  apply<InkFilter587>();
+  expectNear(estimateOf(*ink), {{16, 15}});
+
+  // What a ruler has drawn is a dash, and half as high as it is wide. Beside a letter it is no measure.
+  for (const auto& [top, expected] : {std::pair<f32, Point<f32>>{50, {50 + 500, 1000}}, {40, {50, 15}}}) {
+    ink = &given({letter(1000, 50, 50, 2000), letter(2500, top, 50, 200)});
+    recogniseEachStroke();
     ink->resolution = 254;
-    ink->previous = &previous;
-    ink->segments[0].prefixValue = prefix;
     apply<InkFilter587>();
-    expectNear(estimateOf(*ink), {prefix < 0 ? Point<f32>{51, 15} : Point<f32>{80, 60}});
+    expectNear(estimateOf(*ink), {expected});
   }
 
   ink = &given({letter(0, 0, 50)});
@@ -435,6 +454,16 @@ TEST_F(InkFilterTest, LetterGapsAndWordGapsAreToldApart) {
   addLine({6});
   apply<InkFilter667>({.maxGapThreshold = 9});
   EXPECT_EQ(ink->gapUnit, 1.25f + 4) << "no gap counts as more than 4";
+
+  std::vector<f32> gapUnits;
+  for (const f32 end : {170.0f, 300.0f}) {
+    ink = &start();
+    addGroup({{{0, 0}, {300, 50}}, {{160, 0}, {end, 50}}, {{400, 0}, {450, 50}}}, LineMetrics{0, 50});
+    recogniseEachStroke();
+    apply<InkFilter667>();
+    gapUnits.push_back(ink->gapUnit);
+  }
+  EXPECT_EQ(gapUnits[0], gapUnits[1]) << "the gap begins at 300, not where the last character ends";
 
   std::vector<f32> close(20, 0.2f);
   std::fill_n(close.begin(), 2, 0.8f);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <sstream>
+#include <stdexcept>
 
 #include "ink/written_page.h"
 #include "support/alphabets.h"
@@ -24,6 +25,13 @@ class InkTest : public testing::Test {
     alphabet->spaceLabel = Space;
   }
 
+  /// In place of the general one: a class that `engine` does not know would only give null.
+  template <class T, class... Arguments>
+  static Owned<T> create(Context& ctx, Arguments&&... arguments) {
+    if (!ctx.classOf(T::typeId)) throw std::logic_error("`engine` lacks type " + std::to_string(T::typeId));
+    return tavorine::create<T>(ctx, std::forward<Arguments>(arguments)...);
+  }
+
   /// Only collects its input until it is run; finds no lines and leaves the points alone.
   InkProcessorParams plainParams() const {
     InkProcessorParams params = usualParams(alphabet);
@@ -33,6 +41,7 @@ class InkTest : public testing::Test {
   /// `processor` becomes a new one.
   ProcessedInk& start(const InkProcessorParams& params, const Chain& chain = {}) {
     processor = makeProcessor(ctx, params, chain);
+    if (!processor) throw std::logic_error("no processor: `engine` must know the class of every part in the chain");
     return processor->record();
   }
   ProcessedInk& start() { return start(plainParams()); }

@@ -512,7 +512,7 @@ TEST_F(InkProcessorTest, OddInkGivesFinitePointsOrAnError) {
                {scaled(1e-30f), -1, ErrorNone},
                {scaled(1e12f), -1, ErrorNone},
                {scaled(3e35f), -1, ErrorProcessingFailed},
-               {writtenRow(2), 0, ErrorProcessingFailed},
+               {writtenRow(2), 0, ErrorNone},
                {writtenRow(2), 1e-3f, ErrorCapacityExhausted}};
   for (const auto& c : cases) {
     SCOPED_TRACE(&c - cases);

@@ -2,8 +2,10 @@
 // written before them should lie under them, what came after should stand above as a correction does, and the group
 // should keep clear of its neighbours. A group without marks costs 0, so only marks that cost less are found.
 //
-// Dynamic programming over the row: n² groups, each searched in time n for every run of strokes that may be marks.
-// A row without any such stroke takes linear time.
+// Dynamic programming over the row, with branch and bound: for each last stroke the n groups that end there, and in
+// each the runs of strokes that may be marks. What a run costs at least is known at once; only where that is less than
+// the best so far is it worth measuring how much ink it covers, which takes time n. A row without any mark takes linear
+// time.
 #pragma once
 
 #include "ink/analysis/analysis_result.h"
@@ -52,11 +54,14 @@ class GroupPlan {
 
   bool isCutAfter(u32 record) const;
   void findNeighbours();
-  void planGroupsFrom(u32 start);
-  PlannedGroup searchMarks(u32 start, u32 last);
+  void findLeastCover();
+  void planGroupsUpTo(u32 last);
+  PlannedGroup searchMarks(u32 start, u32 last, f64 limit);
+  void searchMarksUpTo(u32 lastMark, u32 last, f64 limit, PlannedGroup& best);
   void addReachOf(const StrokeRecord&);
+  f64 coverCost(const StrokeRecord&) const;
   f64 shareInReach(const StrokeRecord&) const;
-  void addCorrectionCosts(f64& cost, u32 firstCorrection, const InkSum& struck, const InkSum& correction) const;
+  void addCorrectionCosts(f64& cost, u32 corrections, const InkSum& struck, const InkSum& correction) const;
   void addNeighbourCosts(f64& cost, u32 start, u32 last, Interval struck) const;
 
   Interval along(const Box& box) const { return extentAlong(box, rules_.horizontal); }
@@ -66,7 +71,8 @@ class GroupPlan {
   GroupRules rules_;
   Array<PlannedGroup> plan_;
   Array<Interval> room_;              ///< for each record: where all before it end, and where all after it begin
-  Array<const StrokeRecord*> order_;  ///< the group in the order of writing
+  Array<f64> leastCover_;             ///< for each record: what all before it cost at least when they are under marks
+  Array<const StrokeRecord*> order_;  ///< the group, what was written last first
   Array<Span> reach_;                 ///< of the marks that are being tried; sorted and disjoint
 };
 

@@ -1,6 +1,8 @@
 #include "ink/filters/character_line_filter.h"
 
 #include "core/labels/text_services.h"
+#include "ink/filters/line_normalising.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 
@@ -8,6 +10,7 @@ namespace {
 
 constexpr f64 LeastHeightInMillimetres = 1.5;
 constexpr f32 LeastHeightWithoutResolution = 0.1f;
+constexpr f32 WidestStroke = 50;  ///< in heights of its own, of its line, and of all that stands there
 
 RowInk inkOf(ProcessedInk& ink, const InkSegment& segment) {
   return {&ink.ink, segment.firstStroke, endStrokeOf(segment)};
@@ -19,6 +22,29 @@ Box boxOfRow(const GroupRow& groups, const RowInk& row) {
   Box box = EmptyBox;
   for (u32 i = 0; i < groups.count(); i++) unionBox(box, boxOfResult(groups[i]));
   return box;
+}
+
+/// What a ruler or a host has drawn may have no height at all. Scaled up to that of a line, it would be longer than any
+/// writing. So it is taken for dashes, which show the height of their line by their width. Where anything else stands
+/// beside it, that shows the size.
+void giveRuledInkASize(const RowInk& row, const Box& box, LineMetrics& line) {
+  const f32 widestWritten = WidestStroke * std::max(line.height, box.maxY - box.minY);
+  if (!row.ink || !(box.maxX - box.minX > widestWritten)) return;
+  StrokePoints dash;
+  f32 width = widestWritten;
+  for (u32 stroke = row.first; stroke < row.end; stroke++) {
+    const Box own = boundsOfPointsF32(row.ink->sequence(stroke));
+    if (own.maxX - own.minX < WidestStroke * (own.maxY - own.minY)) return;
+    if (!(own.maxX - own.minX > width)) continue;
+    width = own.maxX - own.minX;
+    dash = row.ink->sequence(stroke);
+  }
+  if (dash.empty()) return;
+  EstimatedLines band;
+  estimateSimpleBand(dash, PointLike::WithoutWidth, band);
+  const f32 baseline = f32(band.lines[EstimatedLines::Base]);
+  const f32 height = baseline - f32(band.lines[EstimatedLines::Top]);
+  line = {baseline, height, 0, baseline, height, 0};
 }
 
 template <class Move>
@@ -67,12 +93,13 @@ bool InkFilter587::estimateGroupLines(Context& ctx, const GroupRow& groups, cons
   const Box box = boxOfRow(groups, row);
   if (box.maxY - box.minY < minLineHeight_) {
     line = {box.maxY, minLineHeight_, 0, box.maxY, minLineHeight_, 0};
-    return true;
+  } else {
+    const std::optional<FittedLine> fitted = fit(ctx, groups, 0);
+    if (!fitted || !(fitted->quality > 0)) return false;
+    line = fitted->metrics;
+    if (line.height < minLineHeight_) line.height = line.estimatedHeight = minLineHeight_;
   }
-  const std::optional<FittedLine> fitted = fit(ctx, groups, 0);
-  if (!fitted || !(fitted->quality > 0)) return false;
-  line = fitted->metrics;
-  if (line.height < minLineHeight_) line.height = line.estimatedHeight = minLineHeight_;
+  giveRuledInkASize(row, box, line);
   return true;
 }
 
@@ -141,8 +168,10 @@ bool InkFilter587::estimateSegmentHypothesisLines(Context& ctx, ProcessedInk& in
   const RowInk row = inkOf(ink, ink.segments[segment]);
   if (settings_.neighbourDecay != 0) return levelGroupsSliding(ctx, groups, row, line);
   if (!estimateGroupLines(ctx, groups, row, line)) return false;
-  // Writing too flat to show its size keeps the line that it had before it grew.
-  if (const LineMetrics* before = previousLineOf(ink, segment); before && line.height == minLineHeight_) line = *before;
+  // Writing too flat to show its size keeps the line that it had before it grew, unless that was moved to the target:
+  // the new ink has not been.
+  const LineMetrics* before = settings_.normalizeSize ? nullptr : previousLineOf(ink, segment);
+  if (before && line.height == minLineHeight_) line = *before;
   levelRangeWithGroups(groups, row, line);
   return true;
 }

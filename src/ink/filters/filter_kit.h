@@ -1,7 +1,14 @@
 // What most filters have in common. Such a filter is a struct of settings and an `apply`:
 //
-//   class InkFilter588 final : public PlainFilter<InkFilter588, SlantSettings> { ... bool apply(Context&,
-//   ProcessedInk&); }; constinit const InkFilter588::Methods InkFilter588::table = filterMethods<InkFilter588>();
+//   class InkFilter588 final : public PlainFilter<InkFilter588, SlantSettings> {
+//    public:
+//     static constexpr u32 typeId = TypeId::SlantFilter;
+//     bool apply(Context&, ProcessedInk&);
+//     static const Methods table;
+//     static const InterfaceEntry interfaces[];
+//   };
+//   constinit const InkFilter588::Methods InkFilter588::table = filterMethods<InkFilter588>();
+//   constinit const InterfaceEntry InkFilter588::interfaces[] = {storable<InkFilter588>, {}};
 #pragma once
 
 #include "core/object/stored_fields.h"

@@ -1,6 +1,7 @@
 #include "ink/filters/word_gap_filters.h"
 
 #include "core/hoare_sort.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -19,6 +19,11 @@ f32 nearestBaseline(const LineGuide& guide, f32 y) {
   return baseline(distance(line + 1) < distance(line) ? line + 1 : line);
 }
 
+/// Nothing can be measured by a cell without height. No later step finds one.
+void forgetFlatCell(const ProcessedInk& ink, InkSegment& segment) {
+  if (segment.gapGuideIndex >= 0 && !(ink.gapGuides[u32(segment.gapGuideIndex)].gap > 0)) segment.gapGuideIndex = -1;
+}
+
 /// Room was made for it.
 i32 appendMetrics(ProcessedInk& ink, f32 baseline, f32 height) {
   ink.lineMetrics.appendReserved({.baseline = baseline, .height = height, .fromGuide = 1});
@@ -42,6 +47,7 @@ bool makeGuideMetrics(Context& ctx, ProcessedInk& ink) {
   if (!ink.lineMetrics.reserve(ctx, u64(ink.lineMetrics.count()) + ink.segments.count())) return false;
   const LineGuide* sharedGuide = nullptr;  // typed items in a row share their metrics
   for (InkSegment& segment : ink.segments) {
+    forgetFlatCell(ink, segment);
     const LineGuide* const guideBefore = std::exchange(sharedGuide, nullptr);
     if (segment.guideResolved) continue;
     if (segment.kind() == SegmentKind::StrokeGroup) {

@@ -59,6 +59,11 @@ bool InkProcessor::makeAlternateRecord(Context&) {
   return true;
 }
 
+void InkProcessor::dropAlternateRecord() {
+  if (hasAlternate_) *alternateRecord() = {};
+  hasAlternate_ = false;
+}
+
 void InkProcessor::swapRecords(Context&) {
   if (hasAlternate_) current_ = 1 - current_;
 }

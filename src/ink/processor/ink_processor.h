@@ -83,6 +83,8 @@ class InkProcessor final : public Object {
   void enableProcessing(Context&, u8 enabled) { record().processingDisabled = enabled ^ 1; }
   /// An empty second record, which a run compares its own with.
   bool makeAlternateRecord(Context&);
+  /// What comes next has nothing to do with what was there before.
+  void dropAlternateRecord();
   /// Does nothing while there is only one.
   void swapRecords(Context&);
   u32 filterCount(Context&) { return filters_.count(); }
