@@ -5,6 +5,7 @@
 
 #include "host/engine.h"
 #include "host/error_text.h"
+#include "host/resting_pen.h"
 #include "tavorine/type_ids.h"
 
 using namespace tavorine;
@@ -25,6 +26,7 @@ int main(int argc, char** argv) {
     if (!resource || !engine.addResource(recognizer, resource)) return fail(argv[i]);
   }
 
+  constexpr f64 leastStep = 1;  // a hundredth of a small letter: a pen at rest trembles by less
   for (std::string line; std::getline(std::cin, line);) {
     if (line.starts_with('#')) continue;
     std::vector<host::Point<f32>> points;
@@ -32,6 +34,7 @@ int main(int argc, char** argv) {
     host::Point<f32> point;
     for (char comma; numbers >> point.x >> comma >> point.y;) points.push_back(point);
     if (!numbers.eof()) return std::fprintf(stderr, "no row of points x,y: %s\n", line.c_str()), 1;
+    points = host::withoutRests<f32>(points, leastStep);
     if (!points.empty() && !engine.input(recognizer).stroke<f32>(points)) return fail("adding a stroke");
   }
 

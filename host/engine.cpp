@@ -214,6 +214,15 @@ bool Engine::setProperty(Object& object, u32 propertyId, const void* value, u32 
   return context().queries->setObjectProperty(context(), object.get(), propertyId, value, bytes) != 0;
 }
 
+std::optional<std::string> Engine::resourceName(const Object& resource) {
+  CallerTextBuffer name = {};
+  if (!getProperty(resource, ResourceNameProperty, &name, sizeof name)) return std::nullopt;
+  std::string text(name.length, '\0');
+  name.bytes = text.data();
+  if (!getProperty(resource, ResourceNameProperty, &name, sizeof name)) return std::nullopt;
+  return text;
+}
+
 // ---- resources ----
 
 i32 Engine::passProgress(i32 done, i32 scale, void* user) {

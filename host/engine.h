@@ -3,9 +3,17 @@
 //
 //   host::Engine engine;
 //   engine.loadComponent("libTavorineHWR.so");
-//   host::Object recognizer = engine.create(TypeId::SimpleRecognizer);
+//   host::Object recognizer = engine.create(TypeId::FullRecognizer);
+//   for (const char* file : {"latin_words.res", "english.res"}) {
+//     host::Object resource = engine.loadFile(file);
+//     engine.addResource(recognizer, resource);
+//   }
+//   engine.input(recognizer).stroke<f32>(points);  // and all others
+//   engine.run(recognizer);
+//   for (const host::Candidate& reading : engine.candidates(recognizer)) ...
 //
-// What fails gives false, an empty Object or nothing, and leaves a code in `lastError`; 0 there means no memory.
+// What fails gives false, an empty Object or nothing. `lastErrorText` (error_text.h) tells why, from the code that is
+// left in `lastError`; only a lack of memory leaves none.
 #pragma once
 
 #include <filesystem>
@@ -20,6 +28,7 @@
 
 #include "tavorine/host_types.h"
 #include "tavorine/ink_input.h"
+#include "tavorine/properties.h"
 
 namespace tavorine::runtime {
 struct EngineState;
@@ -74,7 +83,9 @@ struct AlphabetEntry {
   Label HostAlphabet::*role = nullptr;
 };
 
-/// One reading of the input. The second score belongs to its least certain letter.
+/// One reading of the input. Scores lie between 0 and 1 and compare the readings of one input; together they may be
+/// more than 1. Of English words with a score above 0.8 about 95 in 100 are right, below 0.65 half. The second score
+/// belongs to the least certain letter.
 struct Candidate {
   std::string text;
   f32 score, secondScore;
@@ -84,9 +95,11 @@ struct Candidate {
 template <class T>
 struct Point {
   T x, y;
+  bool operator==(const Point&) const = default;
 };
 
-/// Adds to what the user of a recognizer has written; the next run delivers it.
+/// Adds to what the user of a recognizer has written; the next run delivers it. To take a stroke back, clear the input
+/// and add the others again: that costs a whole reading.
 class Input {
  public:
   Input(Context& ctx, HostRecognizerRoot* recognizer) : ctx_(ctx), recognizer_(recognizer) {}
@@ -94,16 +107,30 @@ class Input {
   bool modeFlags(u32 flags);
   bool inputFlags(u32 flags);
   bool resolution(f32 dotsPerInch);
+  bool beginGroup(InkGroupClass kind) { return beginGroup(u32(kind)); }
   bool beginGroup(u32 kind);
-  bool endGroup(u32 kind);
+  bool endGroup(u32 kind);  ///< only recorded: the group lasts until the next one begins
   bool endSection();
+
+  // Guides say where the base line is, and how high a small x. A group has one, which is given after the group has
+  // begun and before its ink: for each line with a guide of its own begin a group. `latin_words.res` finds the lines
+  // itself and reads best without.
+
+  /// A cell by its corner, width and height: the base line is at 3/4 of the height, and a small x takes 1/4.
   bool guideByGap(f32 x, f32 top, f32 width, f32 gap);
+  /// For `latin.res` and `japanese.res`. `kind` must be 1, else each run fails; `third` is not used.
   bool guideByKind(u32 kind, f32 baseline, f32 third, f32 height);
+  /// For model bundles: all ruled lines, the first base line and the way from one to the next. The last two are not
+  /// used.
   bool guideLines(u32 count, f32 first, f32 spacing, f32 height, f32 fourth = 0, f32 fifth = 0);
-  /// T is f32, i32 or i16. At least one point, all finite.
+
+  /// T is f32, i32 or i16. At least one point, all finite. Tags say in which order strokes were written, when they are
+  /// added in another.
   template <class T>
   bool stroke(std::span<const Point<T>> points, std::optional<u32> tag = {});
+  /// Letters with accents are single code points, such as U+00FC.
   bool text(std::string_view utf8);
+  /// What one character in a box may be.
   bool alternatives(std::span<const Alternative> texts, f32 x, f32 y, f32 width, f32 height);
 
  private:
@@ -144,7 +171,7 @@ class Engine {
 
   template <class T>
   std::optional<T> get(const Object& object, u32 propertyId) {
-    T value;
+    T value{};  // a text has no room then, and comes out as its length
     if (!getProperty(object, propertyId, &value, sizeof value)) return std::nullopt;
     return value;
   }
@@ -152,6 +179,8 @@ class Engine {
   bool set(Object& object, u32 propertyId, const T& value) {
     return setProperty(object, propertyId, &value, sizeof value);
   }
+  /// The value of `ResourceNameProperty`.
+  std::optional<std::string> resourceName(const Object& resource);
   /// Back to the default.
   bool reset(Object& object, u32 propertyId) { return setProperty(object, propertyId, nullptr, 0); }
 
@@ -171,10 +200,18 @@ class Engine {
   // ---- resources ----
 
   Object makeAlphabet(std::span<const AlphabetEntry>);
-  /// Lexicons and grammars are filled, compiled and then added to a recognizer. Only lexicons can be opened again.
+  /// Lexicons and grammars are filled, compiled and then added to a recognizer. Only lexicons can be opened again, and
+  /// they need a first word before they can be compiled.
   bool isReady(const Object&);
   bool compile(Object&, const Progress& = {});
   bool reopen(Object&);
+  /// Own words go into a lexicon beside `english.res`. Without that, lines also need a `Language`, and nothing but the
+  /// own words is read then:
+  ///
+  ///   host::Object language = engine.create(TypeId::Language);
+  ///   engine.addResource(recognizer, language);
+  ///
+  /// A recognizer takes 128 lexicons and grammars; `english.res` has two.
   bool addResource(Object& recognizer, Object& resource);
   bool removeResource(Object& recognizer, Object& resource);
 
@@ -185,7 +222,8 @@ class Engine {
   /// The next run starts again with all input there is.
   bool restart(Object& recognizer);
   bool clearInput(Object& recognizer, bool keepBuffers = true);
-  /// What the last run read, the best first. Kind 0 stands for the one that the recognizer is set to.
+  /// What the last run read, each text once, the best first. With any kind but 0 the last word may be unfinished: the
+  /// one to show while somebody writes. 0 stands for the kind that the recognizer is set to (`Option66Property`).
   std::vector<Candidate> candidates(Object& recognizer, u32 kind = 0);
 
   // ---- errors, and what tests watch ----

@@ -1,4 +1,6 @@
 // How an engine's user reads the result of a run: through the component's public tables, like any other user.
+#include <algorithm>
+
 #include "host/engine.h"
 #include "host/words.h"
 #include "tavorine/api.h"
@@ -57,7 +59,14 @@ Object openTexts(Engine& engine, Object& recognizer, u32 kind) {
 
 std::vector<Candidate> Engine::candidates(Object& recognizer, u32 kind) {
   const Object texts = openTexts(*this, recognizer, kind);
-  return texts ? alternativesOf(*this, texts) : std::vector<Candidate>();
+  if (!texts) return {};
+  // Words that are parted in other ways may give the same text.
+  std::vector<Candidate> candidates;
+  for (Candidate& each : alternativesOf(*this, texts)) {
+    const auto isSame = [&](const Candidate& better) { return better.text == each.text; };
+    if (std::ranges::none_of(candidates, isSame)) candidates.push_back(std::move(each));
+  }
+  return candidates;
 }
 
 std::vector<Word> wordsOfBestReading(Engine& engine, Object& recognizer) {

@@ -20,14 +20,14 @@ Object Engine::load(std::span<const u8> bytes) {
 
 Object Engine::loadResident(std::vector<u8> bytes) {
   auto& kept = state_->residentBytes;
-  if (!orOutOfMemory([&] { return kept.push_back(std::move(bytes)), true; })) return {};
+  if (!orOutOfMemory(context(), [&] { return kept.push_back(std::move(bytes)), true; })) return {};
   Object object = adopt(loadObject(context(), kept.back(), true));
   if (!object) kept.pop_back();
   return object;
 }
 
 Object Engine::loadFile(const std::filesystem::path& path) {
-  return orOutOfMemory([&]() -> Object {
+  return orOutOfMemory(context(), [&]() -> Object {
     std::error_code error;
     const auto size = std::filesystem::file_size(path, error);
     if (error) return failBecause(context(), ErrorInvalidArgument, error.message()), Object();
@@ -48,7 +48,7 @@ std::optional<std::vector<u8>> Engine::save(Object& object, u32 writerOption) {
 }
 
 bool Engine::saveFile(Object& object, const std::filesystem::path& path, u32 writerOption) {
-  return orOutOfMemory([&] {
+  return orOutOfMemory(context(), [&] {
     const auto bytes = save(object, writerOption);
     if (!bytes) return false;
     // The old file stays until the new one is complete.

@@ -8,7 +8,7 @@ namespace tavorine::host {
 const char* errorText(u32 code) {
   switch (ErrorCode(code)) {  // no default, so that the compiler names a code that is missing here
     case ErrorNone:
-      return "out of memory";
+      return "no error was reported";
     case ErrorInvalidArgument:
       return "an argument is not valid";
     case ErrorIndexOutOfRange:
@@ -71,7 +71,8 @@ const char* errorText(u32 code) {
 
 std::string lastErrorText(Engine& engine) {
   const runtime::ErrorState& errors = runtime::stateOf(engine.context()).errors;
-  return errors.reason.empty() ? errorText(errors.code) : errors.reason;
+  if (!errors.reason.empty()) return errors.reason;
+  return errors.code == ErrorNone && errors.outOfMemory ? "out of memory" : errorText(errors.code);
 }
 
 }  // namespace tavorine::host

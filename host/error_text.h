@@ -7,10 +7,10 @@
 
 namespace tavorine::host {
 
-/// For the `lastError` of a call that failed. There, 0 means that memory ran out.
 const char* errorText(u32 code);
 
-/// Why the engine's last call failed: what the system said of a library or a file, or else the text of the code.
+/// Why the engine's last call failed: what the system said of a library or a file, that memory ran out, or else the
+/// text of the code.
 std::string lastErrorText(Engine&);
 
 }  // namespace tavorine::host

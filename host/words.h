@@ -6,7 +6,7 @@
 
 namespace tavorine::host {
 
-/// A word, or the blanks between two.
+/// A word, or what lies between two: blanks, or no text at all, as before a full stop.
 struct Word {
   std::string text;
   std::vector<Candidate> alternatives;  ///< the best first; `text` is usually among them

@@ -127,10 +127,8 @@ constexpr ExtendedTypeDescriptor interfaceType(u32 id, const void* publicTable =
   return {4, 2, {KindInterface, id, -1, -1, publicTable, nullptr, nullptr}, UsualFlags, 0};
 }
 
-}  // namespace
-
 // clang-format off
-constinit const TypeRow typeTable[TypeCount] = {
+constexpr TypeRow rows[] = {
     {Basic, describe<RecognizerBase>(KindAbstract, 31)},
     {Basic, describe<RecognizerWithParts>(KindAbstract, TypeId::RecognizerBase)},
     {Basic, describe<RecognizerB>(KindConcrete, TypeId::RecognizerWithParts)},
@@ -334,5 +332,9 @@ constinit const TypeRow typeTable[TypeCount] = {
     {Extended, describe<StrokeInfo>(KindConcrete, 4)},
 };
 // clang-format on
+
+}  // namespace
+
+constinit const std::span<const TypeRow> typeTable = rows;
 
 }  // namespace tavorine

@@ -1,6 +1,8 @@
 // The types that the component registers.
 #pragma once
 
+#include <span>
+
 #include "tavorine/object_model.h"
 
 namespace tavorine {
@@ -12,7 +14,6 @@ struct TypeRow {
   ExtendedTypeDescriptor descriptor;
 };
 
-inline constexpr u32 TypeCount = 201;
-extern const TypeRow typeTable[TypeCount];
+extern const std::span<const TypeRow> typeTable;
 
 }  // namespace tavorine

@@ -42,8 +42,11 @@ void* allocate(Context& ctx, size_t elementSize, size_t count) {
   MemoryState& memory = stateOf(ctx).memory;
   size_t bytes;
   void* raw;
-  if (!isAllowed(memory) || !byteCount(elementSize, count, &bytes)) return nullptr;
-  if (posix_memalign(&raw, Alignment, sizeof(BlockHeader) + bytes) != 0) return nullptr;
+  if (!isAllowed(memory) || !byteCount(elementSize, count, &bytes) ||
+      posix_memalign(&raw, Alignment, sizeof(BlockHeader) + bytes) != 0) {
+    noteOutOfMemory(ctx);
+    return nullptr;
+  }
   auto* header = new (raw) BlockHeader{bytes};
   memory.liveBlocks++;
   memory.liveBytes += bytes;
@@ -114,6 +117,10 @@ const HostEnvironment environment = {
         },
     .lastError = [](Context& ctx) { return stateOf(ctx).errors.code; },
 };
+
+void noteOutOfMemory(Context& ctx) {
+  stateOf(ctx).errors.outOfMemory = true;
+}
 
 bool failBecause(Context& ctx, u32 code, std::string_view reason, uintptr_t argument) {
   ctx.environment->reportError(ctx, code, argument);

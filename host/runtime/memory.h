@@ -23,11 +23,15 @@ struct ErrorState {
   u32 code = 0;
   uintptr_t argument = 0;
   u32 count = 0;
-  std::string reason = {};  ///< in words, where the host knows more than the code says
+  std::string reason = {};   ///< in words, where the host knows more than the code says
+  bool outOfMemory = false;  ///< an allocation has failed, which nobody reports
 };
 
 /// Reports as `ctx.fail` does, and keeps the reason for the engine's user. Always false.
 bool failBecause(Context&, u32 code, std::string_view reason, uintptr_t argument = 0);
+
+/// Keeps in mind that an allocation has failed, until an error is reported or cleared.
+void noteOutOfMemory(Context&);
 
 extern const HostEnvironment environment;
 extern const HostMath maths;
@@ -62,6 +66,17 @@ Result orOutOfMemory(Work&& work, Result failure = {}) {
     return work();
   } catch (const std::exception&) {
     return failure;
+  }
+}
+
+/// The same for what an engine's user calls, who is told the reason.
+template <class Work, class Result = decltype(std::declval<Work>()())>
+Result orOutOfMemory(Context& ctx, Work&& work) {
+  try {
+    return work();
+  } catch (const std::exception&) {
+    noteOutOfMemory(ctx);
+    return {};
   }
 }
 

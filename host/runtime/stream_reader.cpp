@@ -75,8 +75,10 @@ Object* Reader::readObject(Context& ctx) {
   if (from.read(ctx, &header, sizeof header)) {
     if (Class* type = storableClass(ctx, header.typeId, &operations)) {
       object = Owned<Object>(ctx, ctx.types->newObject(ctx, type));
-    } else {
+    } else if (ctx.classOf(header.typeId)) {
       ctx.fail(ErrorBadFormat, header.typeId);
+    } else {
+      failBecause(ctx, ErrorBadFormat, "no component is loaded that knows such objects", header.typeId);
     }
   }
   if (object) {

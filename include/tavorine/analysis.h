@@ -2,6 +2,12 @@
 //
 // It looks at one block of ink at a time, such as a line, and cuts it into groups. A group is plain writing, or it has
 // marks: then it falls, in the order of writing, into what was marked, the marks, and what was written afterwards.
+//
+// A recognizer that it is added to leaves out what is struck out. That takes a model bundle, such as `latin_words.res`:
+// with `latin.res` and `japanese.res` the analyzer finds nothing. Among words on a line set one parameter:
+//
+//   const auto* analyzers = engine.publicTable<AnalyzerParamApi>();
+//   analyzers->setParameter(engine.handle(), analyzer.handle(), MarkedStrokesParameter, 0.2f);
 #pragma once
 
 #include "tavorine/types.h"
@@ -37,7 +43,7 @@ enum AnalysisParameter : u32 {
   // Marks are looked for only while all three are on.
   MarkedGroupParameter = 2,    ///< a factor of the next four
   MarksParameter = 3,          ///< another
-  MarkedStrokesParameter = 4,  ///< how far beside itself a mark reaches
+  MarkedStrokesParameter = 4,  ///< how far beside itself a mark reaches. At 0.5 it may take the neighbours, too
   StrikeParameter = 5,
   DoubleStrikeParameter = 6,
   CrossParameter = 7,

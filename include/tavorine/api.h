@@ -21,7 +21,8 @@ namespace tavorine {
 /// Checks typed text with a text recognizer.
 struct TextRecognitionApi {
   static constexpr u32 interfaceId = TypeId::TextRecognitionApi;
-  /// UTF-8. 1: there is at least one reading of it, 0: there is none, -1: failed.
+  /// UTF-8. 1: there is at least one reading of it, 0: there is none, -1: failed. `english.res` reads any letters, so
+  /// only a list of one's own tells words from others.
   i32 (*recognizeText)(u32 engine, u32 recognizer, const char* text, u32 length);
 };
 
@@ -101,6 +102,18 @@ struct ResultCursorApi {
 
 /// Fills a grammar with regular expressions. Weights lie between -1 and 1; the two encodings, where both are given, are
 /// the same.
+///
+///   ( )  |  ?  *  +     groups, choice, repetition. There are no counts such as {3}
+///   [a-z]  [^a-z]       one of these characters; one of the others that stand somewhere in the grammar
+///   .                   any character
+///   \p{Digit}           a digit; Upper, Lower, Alpha and Alnum: letters without accents, and letters or digits;
+///                       Lu and Ll: all capitals and small letters
+///   \                   takes the next character as it is: \. is a full stop, and \d the letter d
+///   {name}              what `grammarAddPair` has defined
+///   %  $                two kinds of line end. An expression is always the whole text: leave out ^ and $
+///
+///   [0-9][0-9]?/[0-9][0-9]?/[0-9][0-9][0-9][0-9]                   12/05/2024
+///   (\([0-9][0-9][0-9]\) ?)?[0-9][0-9][0-9]-[0-9][0-9][0-9][0-9]   (415) 555-0123
 struct GrammarBuilderApi {
   static constexpr u32 interfaceId = TypeId::GrammarBuilderApi;
   /// Defines a name that expressions may use.
@@ -127,8 +140,9 @@ struct WordIteratorApi {
   i32 (*wordIteratorGetWord)(u32 engine, u32 iterator, u32 encoding, CallerTextBuffer* word);
 };
 
-/// Says what a recognizer may produce. Texts are UTF-8. The cluster functions take each character of the text for
-/// itself and leave out blanks, the text functions take it as one.
+/// Says what a recognizer may produce. It has one filter: a second one takes the place of the first. Texts are UTF-8.
+/// The cluster functions take each character of the text for itself and leave out blanks, the text functions take it as
+/// one.
 struct LabelFilterApi {
   static constexpr u32 interfaceId = TypeId::LabelFilterApi;
   i32 (*labelFilterOpB)(u32 engine, u32 filter);                                       ///< forbids everything

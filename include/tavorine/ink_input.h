@@ -18,7 +18,17 @@ enum InkInputId : u32 {
   InkInputFullI16 = 162,
 };
 
-/// One text that a box of ink may hold.
+/// What the host says of the input that follows. Such a group lasts until the next one begins: nothing else ends it.
+enum class InkGroupClass : u32 {
+  Enclosure = 0x01000000,  ///< results tell it apart, as any other number; it groups nothing
+  Character = 0x02000000,  ///< one character, as in a cell of a form. Several in a row are a word
+  Word,                    ///< one word
+  Line,                    ///< writing on one line
+  Text,                    ///< any writing, as without groups; guides do not count
+  None = 0xFFFFFFFF
+};
+
+/// One character that a box may hold: of a longer text the first counts. Scores lie between 0 and 1.
 struct Alternative {
   const char* text;
   u32 length;
@@ -26,6 +36,7 @@ struct Alternative {
 };
 static_assert(sizeof(void*) != 4 || sizeof(Alternative) == 12);
 
+/// `host::Input` (host/engine.h) says what the guides' numbers mean.
 template <class Coordinate>
 struct InkInput {
   i32 (*resetInput)(Context&, Object*, i32 keep);  ///< `keep` keeps storage
@@ -41,6 +52,7 @@ struct InkInput {
                         Coordinate height, Coordinate fourth, Coordinate fifth);
   /// Strides are in bytes.
   i32 (*addStroke)(Context&, Object*, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count);
+  /// The tag says when the stroke was written: later ones have larger tags.
   i32 (*addStrokeTagged)(Context&, Object*, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count,
                          u32 tag);
   i32 (*addTextAlternatives)(Context&, Object*, const Alternative*, u32 count, Coordinate x, Coordinate y,

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "tavorine/context.h"
-#include "tavorine/properties.h"
 #include "tavorine/type_ids.h"
 
 namespace tavorine {

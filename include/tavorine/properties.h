@@ -10,7 +10,9 @@
 namespace tavorine {
 
 // ---- settings of a recognizer ----
-// Those marked "before the first run" are refused once a recognizer has run.
+// Those marked "before the first run" are refused once a recognizer has run. The others count from the next run on, but
+// those marked "afresh" only for input after `clearInput(recognizer, false)`. Some let go of the last result at once:
+// `PipelineFlag5`, `StrokeGapThreshold`, `Tolerance50` and `Flag4Inverted`.
 
 /// u32, 1 to 20, default 2: how many readings of the whole text a result holds.
 inline constexpr u32 CandidateCountCProperty = 0x012d0003;
@@ -18,13 +20,15 @@ inline constexpr u32 CandidateCountCProperty = 0x012d0003;
 inline constexpr u32 CandidateCountBProperty = 0x012d0002;
 /// u32, 1 to 20, default 2: how many alternatives it holds for each character.
 inline constexpr u32 CandidateCountAProperty = 0x012d0001;
-/// u8 in steps of 17, default 68, before the first run: 0 is the fastest, 255 the most thorough.
+/// u8 in steps of 17, default 68, before the first run: 0 is the fastest, 255 the most thorough. With the shipped
+/// models more than 68 takes up to four times as long and reads no better.
 inline constexpr u32 SpeedQualityProperty = 0x012c0000;
 /// u8 in steps of 51, default 102, before the first run: how many characters may stay undecided.
 inline constexpr u32 PrecisionStepProperty = 0x012c0001;
-/// u32, 0 to 2, default 0, before any ink is read: which member of a model reads the ink.
+/// u32, 0 to 2, default 0, before any ink is read: which member of a model reads the ink. A `FullRecognizer` sets it
+/// itself.
 inline constexpr u32 InkModeProperty = 0x012d0000;
-/// u8, default 0. Not 0: the ink is one line, and no lines are looked for.
+/// u8, default 0, not for a `FullRecognizer`. Not 0: the ink is one line, and no lines are looked for.
 inline constexpr u32 AltPathProperty = 0x012e0000;
 /// u8, default 0. Not 0: readings that differ only in case count as one.
 inline constexpr u32 PipelineFlag4Property = 0x012d0004;
@@ -32,29 +36,35 @@ inline constexpr u32 PipelineFlag4Property = 0x012d0004;
 inline constexpr u32 PipelineFlag8Property = 0x012d0008;
 /// u8, default 0. Not 0: strokes are cut into lines as they were written, and lines not assembled.
 inline constexpr u32 PipelineFlag5Property = 0x012d0005;
-/// u8, default 255 (off): the lower, the surer a character must be not to come out as U+FFFD.
+/// u8, default 255 (off): the lower, the surer a character must be not to come out as U+FFFD. The model's alphabet must
+/// have that character; those of the shipped models do not.
 inline constexpr u32 StrokeGapThresholdProperty = 0x012d0009;
-/// u8, 0 (default), 50, 100 or 150: how readily a lexicon word may lack letters in the ink.
+/// u8, 0 (default), 50, 100 or 150: how readily a lexicon word may lack letters in the ink. Only for models with a
+/// `LookaheadOption`, which the shipped ones lack.
 inline constexpr u32 Tolerance50Property = 0x012d000a;
-/// i32, 0 to 2, unset by default: the match mode of all lexicons, in place of their own.
+/// i32, 0 to 2, unset by default: the match mode of all lexicons, in place of their own. Set it before the first run;
+/// later it counts for lexicons that are added. For `english.res`, which is a list of resources, it is the only way.
 inline constexpr u32 OptionalModeAProperty = 0x012d0006;
 /// i32, 0 or 1, unset by default: the case mode of all lexicons, in place of their own.
 inline constexpr u32 OptionalModeBProperty = 0x012d0007;
-/// u8, default 0. Not 0: readings without lexicon and grammar are listed behind those with them.
+/// u8, default 0. Not 0: readings without lexicon and grammar are listed behind those with them. With `latin_words.res`
+/// each run fails then.
 inline constexpr u32 TwoPassProperty = 0x012d000b;
 /// u8, default 0. Not 0: line breaks come out as spaces.
 inline constexpr u32 Flag4InvertedProperty = 0x012d0064;
-/// u8, default 0. Not 0: raw results, with labels as they were read and absolute costs.
+/// u8, default 0, afresh. Not 0: raw results, with labels as they were read and absolute costs.
 inline constexpr u32 Option65Property = 0x012d0065;
-/// u8, default 0: the kind of result that is handed out when none is named.
+/// u8, default 0: the kind of result that is handed out when none is named. With any but 0 the last word may be
+/// unfinished: the one to show while somebody writes.
 inline constexpr u32 Option66Property = 0x012d0066;
 /// u8, default 0. Not 0: a pattern such as an address or a number may go on across a line break.
 inline constexpr u32 Option67Property = 0x012d0067;
 /// u8, default 0. Not 0: lines are fitted to the characters even where they are known already.
 inline constexpr u32 Option68Property = 0x012d0068;
-/// u8, default 0. Not 0: the width of word gaps is not estimated from the ink.
+/// u8, default 0, afresh. Not 0: the width of word gaps is not estimated from the ink.
 inline constexpr u32 Option69Property = 0x012d0069;
-/// u8, default 0. Not 0: words are not joined across a hyphen at the end of a line.
+/// u8, default 0. Not 0: words are not joined across a hyphen at the end of a line. They only are where the model's
+/// alphabet has U+00AD.
 inline constexpr u32 Option6aProperty = 0x012d006a;
 /// u32, 1 to 7, default 5, before any ink is read. It is kept for the host.
 inline constexpr u32 LevelProperty = 0x000000c9;
@@ -63,14 +73,15 @@ inline constexpr u32 LevelProperty = 0x000000c9;
 inline constexpr u32 SteppingSettingProperty = 0x000000cf;
 enum SteppingWord : u32 { StepOptions, StepSegmentSpan, StepSettleLag, StepWordSpan };
 inline constexpr i32 StepOptionNoPruning = 1;
-/// i32[5], default {0, 0, -1, -1, -1}, before the first run: a mode, an unused word, the positions that stay open, the
-/// positions that the decoder may look back, the width of its beam.
+/// i32[5], default {0, 0, -1, -1, -1}, before the first run: a mode, which stays 0, an unused word, the positions that
+/// stay open, the positions that the decoder may look back, the width of its beam.
 inline constexpr u32 ListSettingProperty = 0x000000d0;
 enum ListWord : u32 { ListMode, ListUnused, ListSettleLag, ListExtraWindow, ListBeamWidth };
 
 // ---- every resource ----
 
-/// A pointer to bytes and their u32 length: its name. Some names of languages and grammars bring rules of their own.
+/// A `CallerText`: its name, which `engine.resourceName` reads. Some names of languages and grammars bring rules of
+/// their own.
 inline constexpr u32 ResourceNameProperty = 0x01330000;
 /// u32, default 0x01000000: a version word that is stored with it.
 inline constexpr u32 ResourceWordProperty = 0x01330001;
@@ -83,6 +94,7 @@ inline constexpr u32 ResourceGroupProperty = 0x0132ffff;
 inline constexpr u32 ClassifierScaleProperty = 0x085f2e4a;
 
 // ---- lexicons, grammars and class sequences ----
+// Set them before the resource is added to a recognizer. A `ResourceList` such as `english.res` has none of them.
 
 /// f32 above 0, default 1, refused while a recognizer has the resource: the factor of its costs.
 inline constexpr u32 ResourceWeightProperty = 0x01390000;

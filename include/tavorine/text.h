@@ -33,7 +33,8 @@ struct CallerText {
   u32 length;
 };
 
-/// Where a user of the host wants a text: in, the room there is; out, the bytes that the text takes.
+/// Where a user of the host wants a text: in, the room there is; out, the bytes that were written. When the text does
+/// not fit, that is its beginning, and the call fails with `ErrorCapacityExhausted`.
 struct CallerTextBuffer {
   void* bytes;
   u32 length;

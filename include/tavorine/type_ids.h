@@ -13,7 +13,7 @@ enum : u32 {
   // Recognizers: what a user creates, feeds and runs
   RecognizerBase = 300,
   RecognizerWithParts = 301,
-  SimpleRecognizer = 302,  ///< one classifier reads characters and separate letters
+  SimpleRecognizer = 302,  ///< one model reads, all input at once: for single characters and words that are complete
   FullRecognizer = 303,    ///< reads free handwriting with a model bundle, and ink and typed text in any mix
   TextRecognizer = 306,    ///< checks typed text against lexicons and grammars
   InkAnalyzer = 324,       ///< finds strokes that strike out or scribble over others
@@ -62,7 +62,7 @@ enum : u32 {
   WordPositions = 632,
   TextCandidate = 633,
 
-  // Keeping ink
+  // Keeping ink (samples.h)
   InkSample = 504,      ///< recorded writing with its text
   InkArchive = 505,     ///< samples in a stream
   InkDistorter = 1320,  ///< random variants of ink

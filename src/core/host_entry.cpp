@@ -1,10 +1,13 @@
 #include "core/host_entry.h"
 
+#include <atomic>
+
 namespace tavorine {
 
 namespace {
-const HostEntryTable* hostEntry = nullptr;
-}
+/// Each engine that loads the component sets it, while the threads of others may read it.
+constinit std::atomic<const HostEntryTable*> hostEntry = nullptr;
+}  // namespace
 
 i32 setHostEntry(const HostEntryTable* table) {
   hostEntry = table;
@@ -12,7 +15,8 @@ i32 setHostEntry(const HostEntryTable* table) {
 }
 
 Context* contextOfEngine(u32 engineHandle) {
-  return hostEntry ? hostEntry->contextOfEngine(engineHandle, 0) : nullptr;
+  const HostEntryTable* table = hostEntry;
+  return table ? table->contextOfEngine(engineHandle, 0) : nullptr;
 }
 
 }  // namespace tavorine

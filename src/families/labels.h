@@ -120,8 +120,6 @@ enum class ClassifierIndex : i32 {
 enum class MatchMode : i32 { Unset = -1, Exact, CasePatterns, CaseVariants };
 /// Whether a letter may stand for others of its variant ring.
 enum class CaseMode : i32 { Unset = -1, AsWritten, VariantRing };
-/// What a group of input is, as the host says it.
-enum class InkGroupClass : u32 { Enclosure = 0x01000000, Character = 0x02000000, Word, Line, Text, None = 0xFFFFFFFF };
 enum class InkMark : u32 { StruckOut = 4, Retraced = 11 };
 
 }  // namespace tavorine

@@ -75,8 +75,11 @@ class LamAlefSplitter {
  private:
   bool startAtAlef(Context&, PathStep& step) const;
   bool makeHalves(Context&, PathStep& toLam, PathStep& toAlef) const;
+  /// For its costs only: the labels that the recognizer offers must stay those of the segment with the ligature, or the
+  /// search would find no second one there.
   static bool select(Context& ctx, const PathStep& half) {
-    return half.recognizer->selectSegment(ctx, half.position, 0, half.costsOnly, nullptr);
+    constexpr u8 costsOnly = 1;
+    return half.recognizer->selectSegment(ctx, half.position, 0, costsOnly, nullptr);
   }
 
   template <class Price>

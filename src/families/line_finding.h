@@ -6,6 +6,7 @@
 #include "core/ink/geometry.h"
 #include "families/labels.h"
 #include "tavorine/host_types.h"
+#include "tavorine/ink_input.h"
 
 namespace tavorine {
 

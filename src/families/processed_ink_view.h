@@ -5,6 +5,7 @@
 #include "core/ink/ink_sequences.h"
 #include "core/object/held.h"
 #include "families/labels.h"
+#include "tavorine/ink_input.h"
 #include "tavorine/source_range.h"
 
 namespace tavorine {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "tavorine/properties.h"
+
 namespace tavorine {
 
 namespace {

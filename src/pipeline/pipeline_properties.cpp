@@ -4,6 +4,8 @@
 #include <array>
 #include <cstring>
 
+#include "tavorine/properties.h"
+
 namespace tavorine {
 
 namespace {

@@ -1,8 +1,10 @@
 #include "recognizer/full_recognizer.h"
 
+#include "classifiers/composite/composite.h"
 #include "core/object/making.h"
 #include "families/front_operations.h"
 #include "tavorine/ink_input.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 
@@ -43,6 +45,7 @@ bool RecognizerA::resetRecognizerInput(Context& ctx, i32 keep) {
   dropDecoderPort(ctx);
   RecognizerWithParts::resetRecognizerInput(ctx, keep);
   resetMember(ctx, compositeMembers_->member(), keep);
+  if (auto* composite = static_cast<CompositeRecognizer*>(compositeMembers_->member())) composite->forgetInputValues();
   resetMember(ctx, frontMembers_->member(), keep);
   return true;
 }
@@ -108,8 +111,10 @@ bool RecognizerA::run(Context& ctx, Progress callback, void* user) {
     u32 newInput, hasRun;
     if (!statics<HostRecognizerRoot>(ctx).inputState(ctx, this, &newInput, &hasRun)) return false;
     if (hasRun && !newInput) return true;
-    if (hasRun && (decoderPort_ || (target && target == frontMembers_->member()))) {
-      return runWithReuse(ctx, callback, user);
+    CharacterRecognizer* front = frontMembers_->member();
+    if (hasRun && (decoderPort_ || (target && target == front))) {
+      if (front->getPositionCount(ctx) != 0) return runWithReuse(ctx, callback, user);
+      if (!startAgain(ctx)) return false;  // a run without ink has left nothing to go on from
     }
   }
   dropDecoderPort(ctx);

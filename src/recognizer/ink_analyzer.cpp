@@ -2,6 +2,7 @@
 
 #include "core/object/making.h"
 #include "ink/analysis/marked_line_assembler.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "recognizer/recognizer_port.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 
@@ -201,7 +202,7 @@ bool ObjectSet::makeRecognizer(Context& ctx) {
 
 bool ObjectSet::makeDecoder(Context& ctx, RecognitionPipeline& pipeline) {
   const bool searchesLexicons = !linguisticResources_.empty();
-  if (searchesLexicons && pipeline.listSetting[ListMode] != 0) return false;
+  if (searchesLexicons && pipeline.listSetting[ListMode] != 0) return ctx.fail(ErrorNotReady, this);
   const u32 type = searchesLexicons ? TypeId::LexicalDecoder : TypeId::PlainDecoder;
   linguisticCompanion = newObject<RecognitionDecoder>(ctx, type);
   return bool(linguisticCompanion);

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "graphs/graph_union.h"
+#include "tavorine/properties.h"
+
 namespace tavorine {
 
 i32 indexInDecoder(Context& ctx, RecognitionDecoder* decoder, const LabeledResource* resource) {
@@ -40,6 +43,8 @@ bool RecognizerPort::acceptsResource(Context& ctx, ResourceBase* resource, Resou
 
 bool RecognizerPort::attachResource(Context& ctx, ResourceBase* resource, ResourceListOwner* owner) {
   if (ctx.isInstanceOf(resource, LabeledResource::familyId)) {
+    // The decoder has no room for more, and every run would fail.
+    if (linguisticResources_.count() == GraphUnion::MostMembers) return ctx.fail(ErrorCountLimitExceeded, resource);
     return linguisticResources_.append(ctx, static_cast<LabeledResource*>(resource));
   }
   if (ctx.isInstanceOf(resource, SimpleResource317::typeId)) {

@@ -19,6 +19,7 @@ bool RecognizerHost::init(Context& ctx) {
   if (!pipeline_.init(ctx)) return false;
   classifier_ = create<TypedTextClassifier>(ctx);
   if (!classifier_) return false;
+  classifier_->readAllOrNothing();
   pipeline_->attachPipelineRecognizer(classifier_.get());
   return port_.init(ctx) && owner_.init(ctx) && owner_->addPart(ctx, this) && owner_->addPart(ctx, port_.get());
 }

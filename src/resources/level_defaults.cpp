@@ -1,5 +1,7 @@
 #include "resources/level_defaults.h"
 
+#include "tavorine/properties.h"
+
 namespace tavorine {
 
 void fillUnsetSettings(RecognitionPipeline& pipeline, const LevelDefaults& defaults) {

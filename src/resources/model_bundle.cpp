@@ -6,6 +6,7 @@
 #include "engines/networks/weight_blob.h"
 #include "families/decorator.h"
 #include "families/recognition_pipeline.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

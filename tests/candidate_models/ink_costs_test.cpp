@@ -538,13 +538,15 @@ TEST_F(InkCostsTest, EvaluatesANodeOnceWhileItsTableIsHeld) {
     // Another span takes a table of its own; the same span takes this one over. The list stays.
     ASSERT_TRUE(b.evaluate(1, 1));
     EXPECT_EQ(b.costs(0), AllOfAbcd);
-    ASSERT_TRUE(b.evaluate(1) && b.evaluate(0, 0, 1));
+    ASSERT_TRUE(b.evaluate(1));
     EXPECT_EQ(b.shapes.callCount, 3u);
     EXPECT_EQ(b.costs(0), keepStaleCosts ? AllOfAbcd : Costs{});
     EXPECT_EQ(b.candidates(0), (Texts{"a", "b", "c", "d"}));
-    ASSERT_TRUE(b.evaluate(0));
-    EXPECT_EQ(b.shapes.callCount, keepStaleCosts ? 3u : 4u);
-    EXPECT_EQ(b.costs(0), AllOfAbcd);
+    for (u32 round = 0; round < 2; round++) {
+      ASSERT_TRUE(b.evaluate(0, 0, 1));
+      EXPECT_EQ(b.shapes.callCount, keepStaleCosts ? 3u : 4u);
+      EXPECT_EQ(b.costs(0), AllOfAbcd);
+    }
 
     ASSERT_TRUE(b.model->reset(ctx));
     EXPECT_TRUE(b.costs(0).empty() && b.candidates(0).empty());

@@ -22,12 +22,6 @@ constinit const InterfaceEntry PlainResource::interfaces[] = {
 
 class ResourceBaseTest : public testing::Test {
  protected:
-  std::optional<std::string> nameOf(const host::Object& resource) {
-    char room[80];
-    const auto value = name(resource, room, sizeof room);
-    if (!value) return std::nullopt;
-    return std::string(room, value->length);
-  }
   std::optional<ResourceBase::Name> name(const host::Object& object, char* room, u32 length) {
     ResourceBase::Name value = {room, length};
     if (!object.as<ResourceBase>()->getResourceName(engine.ctx, &value)) return std::nullopt;
@@ -46,15 +40,15 @@ TEST_F(ResourceBaseTest, HasAName) {
   const std::string longest(56, 'x'), tooLong(57, 'x');
   for (const std::string& good : {std::string("en_GB/letters-2+a.b"), longest, std::string()}) {
     EXPECT_TRUE(setName("old") && setName(good));
-    EXPECT_EQ(nameOf(resource), good);
+    EXPECT_EQ(engine.resourceName(resource), good);
   }
   const ResourceBase::Name untilNul = {"until-nul", 0xFFFFFFFF};
   EXPECT_TRUE(engine.set(resource, ResourceNameProperty, untilNul));
-  EXPECT_EQ(nameOf(resource), "until-nul");
+  EXPECT_EQ(engine.resourceName(resource), "until-nul");
   for (std::string_view bad : {std::string_view("a b"), std::string_view("caf\xC3\xA9"), std::string_view(tooLong)}) {
     EXPECT_FALSE(setName(bad));
     EXPECT_EQ(engine.lastError(), ErrorInvalidArgument);
-    EXPECT_EQ(nameOf(resource), "until-nul");
+    EXPECT_EQ(engine.resourceName(resource), "until-nul");
   }
   EXPECT_FALSE(engine.set(resource, ResourceNameProperty, ResourceBase::Name{nullptr, 4}));
   EXPECT_EQ(engine.lastError(), ErrorBadBuffer);
@@ -62,9 +56,9 @@ TEST_F(ResourceBaseTest, HasAName) {
   char room[5] = "####";
   EXPECT_EQ(name(resource, room, 2)->length, 9u);
   EXPECT_STREQ(room, "un##");
-  EXPECT_EQ(name(resource, nullptr, 0)->length, 9u);
+  EXPECT_EQ(engine.get<CallerTextBuffer>(resource, ResourceNameProperty)->length, 9u);
   EXPECT_TRUE(engine.reset(resource, ResourceNameProperty));
-  EXPECT_EQ(nameOf(resource), "");
+  EXPECT_EQ(engine.resourceName(resource), "");
 }
 
 TEST_F(ResourceBaseTest, HasWordsAndASize) {
@@ -99,7 +93,7 @@ TEST_F(ResourceBaseTest, SurvivesItsStoredForm) {
   ASSERT_TRUE(stored);
   EXPECT_EQ(stored->size(), 16u + 72);
   host::Object loaded = engine.load(*stored);
-  EXPECT_EQ(nameOf(loaded), "letters");
+  EXPECT_EQ(engine.resourceName(loaded), "letters");
   EXPECT_EQ(loaded.as<ResourceBase>()->leadWord, 77u);
   sweepStoredForm(engine, resource);
 }
@@ -112,7 +106,7 @@ TEST_F(ResourceBaseTest, ReadsTheOlderForm) {
   EXPECT_EQ(bytes.size(), 16u + 68);
   host::Object loaded = engine.load(bytes);
   ASSERT_TRUE(loaded);
-  EXPECT_EQ(nameOf(loaded), "short");
+  EXPECT_EQ(engine.resourceName(loaded), "short");
   EXPECT_TRUE(std::ranges::equal(loaded.as<ResourceBase>()->name, name));
   EXPECT_EQ(loaded.as<ResourceBase>()->resourceWord, 2u);
   EXPECT_EQ(loaded.as<ResourceBase>()->groupWord, 3u);

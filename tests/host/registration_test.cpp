@@ -6,6 +6,7 @@
 #include "core/object/class_kit.h"
 #include "host/engine.h"
 #include "host/error_text.h"
+#include "host/runtime/stream_reader.h"
 
 namespace tavorine {
 namespace {
@@ -143,7 +144,17 @@ TEST(Registration, TellsWhyAFileIsOfNoUse) {
   EXPECT_EQ(lastErrorText(engine), host::errorText(engine.lastError()));
   EXPECT_FALSE(engine.loadFile("/"));
   engine.clearError();
-  EXPECT_EQ(lastErrorText(engine), host::errorText(ErrorNone));
+  EXPECT_EQ(lastErrorText(engine), "no error was reported");
+  engine.failAllocation(1);
+  EXPECT_FALSE(engine.create(HostAlphabet::growableId));
+  EXPECT_EQ(lastErrorText(engine), "out of memory");
+
+  const struct {
+    runtime::BlockHeader block;
+    runtime::ObjectHeader object;
+  } stored = {{NestedObjectTag, 1, sizeof stored.object}, {Shape::typeId, 0}};
+  EXPECT_FALSE(engine.load({reinterpret_cast<const u8*>(&stored), sizeof stored}));
+  EXPECT_EQ(lastErrorText(engine), "no component is loaded that knows such objects");
 }
 
 TEST(Registration, SurvivesFailingAllocations) {

@@ -101,6 +101,46 @@ TEST_F(BoxedInputTest, readsBoxesAndTypedTextAsOneString) {
   EXPECT_EQ(read(), "tool 42\n4 so xo") << "it goes on where it was";
 }
 
+/// "C", "W" and "T" begin a group, "." ends a section, what stands in brackets is typed and all else is drawn.
+TEST_F(BoxedInputTest, losesNoTextWhereGroupsSectionsAndTypedTextMeet) {
+  const auto enter = [&](std::string_view script) {
+    host::Input input = engine.input(recognizer);
+    for (size_t i = 0; i < script.size(); i++) {
+      const size_t kind = std::string_view("CWLT").find(script[i]), end = script.find(']', i);
+      const bool isTaken = kind < 4           ? input.beginGroup(u32(InkGroupClass::Character) + u32(kind))
+                           : script[i] == '.' ? input.endSection()
+                           : script[i] == '[' ? type(script.substr(i + 1, end - i - 1))
+                                              : draw(script.substr(i, 1));
+      if (!isTaken) return false;
+      if (script[i] == '[') i = end;
+    }
+    return true;
+  };
+  TestEngine maker{TavorineHWR};
+  host::Object made = makeSmallInkModel(maker, {"t", "o", "l", "s", "x"});
+  host::Object forInk = engine.load(maker.save(made).value()), forBoxes = letters();
+  const struct {
+    const char *script, *fromInk, *fromBoxes;  ///< null: not for boxes
+  } cases[] = {
+      {"[to lo]Wx", "to lo x", "to lo x"},
+      {"[to ]Cx", "to x", "to x"},
+      {"oTl", "o l", nullptr},
+      {"o.l", "o\nl", nullptr},
+      {"Co.l", "o\nl", nullptr},
+      {"o[\n]l", "o\nl", nullptr},
+      {"Wo[ ]l", "o l", "o l"},
+      {"Wo[t ]l", "ot l", "ot l"},
+      {"Wo[\n]Wl", "o\nl", nullptr},
+  };
+  for (const auto& [script, fromInk, fromBoxes] : cases) {
+    for (const auto& [model, expected] : {std::pair(&forInk, fromInk), {&forBoxes, fromBoxes}}) {
+      if (!expected) continue;
+      ASSERT_TRUE(start({model}) && enter(script)) << script;
+      EXPECT_EQ(read(), expected) << script;
+    }
+  }
+}
+
 TEST_F(BoxedInputTest, readsOneCharacterWithoutAComposite) {
   host::Object first = letters(), second = ideographs();
   for (const auto& [model, character] : {std::pair(&first, "t"), {&second, "\u65E5"}}) {

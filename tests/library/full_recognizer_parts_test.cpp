@@ -3,6 +3,7 @@
 #include "component.h"
 #include "core/maths/fixed_maths.h"
 #include "families/recognition_pipeline.h"
+#include "ink/processor/ink_processor.h"
 #include "library_fixture.h"
 #include "support/small_bundle.h"
 #include "support/small_mixed_models.h"
@@ -94,7 +95,10 @@ TEST_F(FullRecognizerPartsTest, keepsTheFrontToItsBundleAndSettings) {
   ASSERT_TRUE(input.beginGroup(Line) &&
               input.guideLines(1, small_bundle::Baseline + 400, 400, small_bundle::LineHeight) &&
               input.stroke<f32>(below));
-  for (const u8 asSpaces : {u8(0), u8(1)}) {
+  ASSERT_TRUE(engine.set(reader, Option65Property, u8(1)));
+  EXPECT_EQ(text(), "lo vol") << "as raw results have it";
+  ASSERT_TRUE(engine.set(reader, Option65Property, u8(0)));
+  for (const u8 asSpaces : {u8(1), u8(0)}) {
     ASSERT_TRUE(engine.set(reader, Flag4InvertedProperty, asSpaces));
     EXPECT_EQ(text(), asSpaces ? "lo vol" : "lo\nvol");
   }
@@ -109,6 +113,18 @@ TEST_F(FullRecognizerPartsTest, keepsTheFrontToItsBundleAndSettings) {
   host::Object other = engine.load(latin());
   ASSERT_TRUE(engine.addResource(reader, other));
   EXPECT_FALSE(statics<FrontOperations>(ctx).candidateModel(ctx, &front)) << "it borrowed from the first bundle";
+}
+
+TEST_F(FullRecognizerPartsTest, handsSettingsToTheFilters) {
+  host::Object words = engine.loadFile(TAVORINE_SOURCE_DIR "/models/latin_words.res");
+  for (const u32 setting : {0u, Option68Property, Option69Property}) {
+    reader = engine.create(TypeId::FullRecognizer);
+    ASSERT_TRUE(engine.addResource(reader, words) && (setting == 0 || engine.set(reader, setting, u8(1))));
+    ASSERT_TRUE(writeOnLine(engine, reader, joinedText("lo vol lo")) && engine.run(reader));
+    const ProcessedInk& ink = statics<FrontOperations>(ctx).inkProcessor(ctx, &target())->record();
+    EXPECT_EQ(ink.lineMetrics[0].estimatedHeight != 0, setting == Option68Property) << "fitted though it is known";
+    EXPECT_EQ(ink.gapUnit == -1, setting == Option69Property) << "not estimated";
+  }
 }
 
 TEST_F(FullRecognizerPartsTest, changesItsReaderAfterARunThatFailedHalfway) {

@@ -75,14 +75,11 @@ std::vector<std::string> typesOfferedTo(const host::EngineOptions& options) {
 
 TEST(LibraryTypes, areOfferedInOrderInBothForms) {
   const auto extended = typesOfferedTo({}), basic = typesOfferedTo({.capabilities = {}});
-  ASSERT_TRUE(extended.size() == 201 && basic.size() == 201);
   std::istringstream list(offeredTypes);
-  for (size_t i = 0; i < 201; i++) {
-    std::string expected;
-    list >> expected;
-    EXPECT_EQ(extended[i], expected);
-    EXPECT_EQ(basic[i], extended[i].substr(0, extended[i].find('+')));
-  }
+  const std::vector<std::string> expected(std::istream_iterator<std::string>(list), {});
+  EXPECT_EQ(extended, expected);
+  ASSERT_EQ(basic.size(), expected.size());
+  for (size_t i = 0; i < expected.size(); i++) EXPECT_EQ(basic[i], expected[i].substr(0, expected[i].find('+')));
 }
 
 TEST(LibraryProperties, keepTheirNumbers) {

@@ -205,6 +205,41 @@ TEST_F(KeptWordsTest, offerWhatWasReadAtTheCostThatItHad) {
   EXPECT_EQ(offered, "lovolvool");
 }
 
+TEST_F(KeptWordsTest, haveTwoLabelsForAQuoteAndAGapOnlyWhereOneWasRead) {
+  host::Object quotes = engine.load(storedBundle({.labels = {{"l", 'l'}, {"'", 'o'}, {"\"", 'v'}}}));
+  host::Object quoted = recognizerWith({&quotes});
+  ASSERT_EQ(add(quoted, joinedText("olv", true)), "'l\"");
+  front = &frontOf(quoted);
+  readAgain(quoted);
+  standIn = &standInOf(*front);
+  const Label labelCount = Label(quotes.as<ClassifierResource>()->labelCount(ctx));
+
+  std::string offered;
+  for (const SnapshotHypothesis& each : standIn->currentWorkspace().hypotheses) {
+    const NodeCandidates* known = standIn->currentWorkspace().lookupCandidates(each.position, each.index);
+    const auto select = [&] {
+      return standIn->selectSegment(ctx, each.position, front->getSpanIndex(ctx, each.position, each.index), 0,
+                                    nullptr);
+    };
+    const auto asLabel = [&](u32 label) {
+      return PathStep{.position = each.position, .hypothesis = each.index, .label = Label(label)};
+    };
+    const auto isOffered = [&](u32 label) { return standIn->isLabelOffered(ctx, std::array{asLabel(label)}.data()); };
+    ASSERT_TRUE(known && select());
+    for (const u32 quote : {1, 2}) {
+      const auto cost = &CharacterRecognizer::checkSegmentLabel;
+      EXPECT_EQ(ask(standIn, cost, asLabel(labelCount + quote)), ask(standIn, cost, asLabel(quote)));
+      EXPECT_EQ(isOffered(labelCount + quote), isOffered(quote));
+      if (isOffered(quote)) offered += "l'\""[quote];
+    }
+    for (const bool isClosed : {true, false}) {
+      const_cast<NodeCandidates*>(known)->extraClosed = isClosed;
+      EXPECT_TRUE(select() && isOffered(labelCount) == !isClosed);
+    }
+  }
+  EXPECT_TRUE(offered.starts_with("'") && offered.ends_with("\"")) << offered;
+}
+
 TEST_F(KeptWordsTest, areMeasuredInLineHeights) {
   const DecoderWorkspace& snapshot = standIn->currentWorkspace();
   f32 tallest = 0, top = 0;

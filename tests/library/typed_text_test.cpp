@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <random>
 
+#include "labelled_ink.h"
 #include "library_fixture.h"
+#include "word_list.h"
 
 namespace tavorine {
 namespace {
@@ -79,6 +81,15 @@ TEST_F(TypedTextTest, comesBackLetterByLetter) {
   EXPECT_EQ(bestText(recognizer), manyLetters);
   ASSERT_TRUE(read(recognizer, ""));
   EXPECT_EQ(bestText(recognizer), "-");
+}
+
+TEST_F(TypedTextTest, isOneReadingHoweverItFallsIntoWords) {
+  host::Object recognizer = makeRecognizer(), language = engine.create(TypeId::Language),
+               words = compileWordList(engine, std::vector<CountedWord>{{"a", 1}, {"-", 1}, {"b", 1}, {"a-b", 1}});
+  ASSERT_TRUE(engine.addResource(recognizer, words) && engine.addResource(recognizer, language) &&
+              read(recognizer, "a-b"));
+  EXPECT_EQ(bestText(recognizer), "a-b");
+  EXPECT_EQ(engine.candidates(recognizer).size(), 1u);
 }
 
 TEST_F(TypedTextTest, keepsAResultThatTheUserHolds) {
@@ -203,6 +214,33 @@ TEST_F(TypedTextTest, keepsItsPromisesInAnyOrder) {
     signs.close();
     for (Reader& reader : readers) reader.recognizer.close();
     for (const auto& [result, expected] : held) ASSERT_EQ(spellResult(result), expected) << "seed " << seed;
+  }
+}
+
+TEST_F(TypedTextTest, leavesAGapForWhatTheModelLacks) {
+  const std::string models = TAVORINE_SOURCE_DIR "/models/", samples = TAVORINE_SOURCE_DIR "/samples/";
+  const struct {
+    const char *model, *sample, *written, *letter;
+  } cases[] = {{"latin_words", "hello", "hello", "x"},
+               {"latin", "hello", "hello", "x"},
+               {"japanese", "japanese", "日本の山川", "日"}};
+  for (const auto& [model, sample, written, letter] : cases) {
+    host::Object resource = engine.loadFile(models + model + ".res"),
+                 recognizer = engine.create(TypeId::FullRecognizer);
+    ASSERT_TRUE(engine.addResource(recognizer, resource));
+    for (const char* typed : {" ", "é", "€"}) {
+      SCOPED_TRACE(std::string(model) + " and " + typed);
+      ASSERT_TRUE(engine.clearInput(recognizer));
+      for (const Stroke& stroke : readInk(samples + sample + ".txt")) engine.input(recognizer).stroke<f32>(stroke);
+      ASSERT_TRUE(engine.input(recognizer).text(typed) && engine.run(recognizer));
+      EXPECT_EQ(bestText(recognizer), written);
+      ASSERT_TRUE(engine.input(recognizer).text(letter) && engine.run(recognizer));
+      EXPECT_EQ(bestText(recognizer), std::string(written) + " " + letter);
+    }
+    host::Object judge = engine.create(TypeId::TextRecognizer);
+    ASSERT_TRUE(engine.addResource(judge, resource));
+    EXPECT_EQ(canRead(judge, letter), 1);
+    EXPECT_EQ(canRead(judge, std::string(letter) + "é"), 0) << "it is asked for all of the text";
   }
 }
 

@@ -1,4 +1,5 @@
 // How resources find their way to a recognizer's parts, and what the parts make of them.
+#include "graphs/graph_union.h"
 #include "scripted_parts.h"
 
 namespace tavorine {
@@ -202,6 +203,13 @@ TEST_F(RecognizerPartsTest, ChooseTheDecoder) {
 
   port->releaseDecoder(ctx);
   EXPECT_EQ(pipeline->consumer, nullptr);
+
+  std::vector<host::Object> more;
+  while (port->linguisticResources().size() < GraphUnion::MostMembers) {
+    ASSERT_TRUE(add(more.emplace_back(engine.create(EmptyLexicon::typeId))));
+  }
+  expectRefused(ErrorCountLimitExceeded, [&] { return add(lexicon); });
+  EXPECT_FALSE(has(lexicon));
 }
 
 TEST_F(RecognizerPartsTest, KeepOneLanguage) {

@@ -33,6 +33,7 @@ enum SceneLabel : Label {
   UnreadableInk,
   CapitalA,
   CapitalB,
+  LowLine,  ///< a joiner without a shape
   SceneLabelCount
 };
 /// Its shapes: {bottom, height} are {0, 1}, {0, 2} and {0.5, 1.5}.
@@ -49,10 +50,11 @@ inline bool buildSceneClasses(Context& ctx, CompactModel512& classes) {
   const ShapeBand bands[] = {{0, 1, 0}, {0, 2, 0}, {0.5f, 1.5f, 0}};
   const u8 reliable[] = {1, 1, 0};
   std::vector<i8> groups(SceneLabelCount + 3), shapes(SceneLabelCount + 3), secondShapes(SceneLabelCount + 3, -1);
-  groups[Hyphen] = 1;
+  groups[Hyphen] = groups[LowLine] = 1;
   groups[ArabicAlef] = 2;
   shapes[TallB] = shapes[ArabicLam] = TallShape;
   shapes[ArabicAlef] = DescendingShape;
+  shapes[LowLine] = -1;
   return classes.build(ctx, {categories, groups, shapes, secondShapes, codes, bands, reliable});
 }
 
@@ -67,7 +69,7 @@ struct LatticeScene {
   Context& ctx = engine.ctx;
   host::Object alphabet =
       makeAlphabet(engine, {"a", "b", "1", "-", "\n", " ", "\u00A0", "\u05D0", "\u0644", "\u0627", "\u0644\u0627",
-                            "\u0644\u0622", "\uFE90", "\u0628", "\uFFFD", "A", "B"});
+                            "\u0644\u0622", "\uFE90", "\u0628", "\uFFFD", "A", "B", "_"});
   Owned<ScriptedInkView> ink = create<ScriptedInkView>(ctx);
   Owned<HypothesisModel> model;
   Owned<HypothesisLattice> lattice;  ///< when a test sets none, `attach` makes one from the parameters

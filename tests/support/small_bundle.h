@@ -148,6 +148,7 @@ inline host::Object assemble(host::Engine& engine, const SmallBundle& wanted,
   InkCandidateParameters candidates = {.translateMode = 1, .scaleMode = 1, .inkSize = 1024};
   candidates.weightFromSpan = 1;
   candidates.weightExponent = 1;
+  if (wanted.splitsLamAlef) candidates.pruneCostLimit = CostFloor;
   if (!candidates.groupModels.resize(ctx, 1)) return {};
   GroupModel& group = candidates.groupModels[0];
   group.extractorFlags = 0x0111;

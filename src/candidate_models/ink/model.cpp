@@ -3,6 +3,7 @@
 #include "families/linguistic_graph.h"
 #include "families/step_tables.h"
 #include "resources/label_filter_resource.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 
@@ -130,7 +131,7 @@ bool InkCandidateModel::evaluateHypothesis(Context& ctx, i32 position, u16 hypot
     if (node >= nodeCount) return true;  // made up by a view: there is nothing to read
     if (!states.grow(ctx, nodeCount, attachment.hypothesisModel->classCount(ctx))) return false;
   }
-  if (states[node].isPending || (reuse && states[node].done)) return true;
+  if (states[node].isPending || (reuse && states[node].done && states[node].costs)) return true;
   if (!states.begin(ctx, node, span)) return false;
   states[node].done = scorer_.fillState(ctx, position, hypothesis, span, node);
   if (!states[node].done) states.abandon(node);

@@ -50,7 +50,8 @@ class InkCandidateModel final : public CandidateModel {
 
   // ---- a run ----
 
-  /// Position 0 with span 0 begins a run. `reuse` keeps what is known of a node although its table of costs is gone.
+  /// Position 0 with span 0 begins a run. With `reuse` a node is read again only when another one has taken its table
+  /// of costs.
   bool evaluatePosition(Context&, i32 position, u8 span, u8 reuse, LinguisticGraph* maskReceiver,
                         HypothesisFilter accept, void* user);
   bool reset(Context&);

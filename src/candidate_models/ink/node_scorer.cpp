@@ -82,6 +82,8 @@ bool NodeScorer::fillState(Context& ctx, i32 position, u16 hypothesis, u8 span, 
     return attachment_.hypothesisModel->hypothesisCosts(ctx, classCosts.data(), position, hypothesis);
   };
   if (lattice.nodeKind(ctx, node) != NodeKind::Ink) {
+    // Typed text fits its place whatever its size, so the answers are not kept. But a node that the hypothesis model
+    // cannot judge fails here like any other.
     if (!fillFromItem(ctx, state, *inkView_.alternativeList(ctx, lattice.nodeItem(ctx, node))) || !askForClassCosts()) {
       return false;
     }

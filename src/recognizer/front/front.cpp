@@ -6,6 +6,7 @@
 #include "families/recognition_pipeline.h"
 #include "ink/processor/ink_processor.h"
 #include "recognizer/front/tuning_applier.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -5,6 +5,7 @@
 #include "core/maths/numbers.h"
 #include "families/recognition_pipeline.h"
 #include "recognizer/front/front.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

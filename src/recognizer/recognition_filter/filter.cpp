@@ -3,6 +3,7 @@
 #include "core/object/making.h"
 #include "ink/filters/filter_kit.h"
 #include "recognizer/recognition_filter/segment_results.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

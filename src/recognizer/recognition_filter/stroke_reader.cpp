@@ -2,6 +2,7 @@
 
 #include "recognizer/recognition_filter/segment_results.h"
 #include "tavorine/ink_input.h"
+#include "tavorine/properties.h"
 
 namespace tavorine {
 

@@ -39,7 +39,12 @@ bool DecoderPort::init(Context& ctx, const Parameters& block) {
 }
 
 void DecoderPort::destroy(Context& ctx) {
-  useRecognizer(ctx, candidateDecoder_->front);
+  CharacterRecognizer* front = candidateDecoder_->front;
+  useRecognizer(ctx, front);
+  // Left there, it would lend the next page the size and the slant of this one.
+  if (InkProcessor* processor = tavorine::statics<FrontOperations>(ctx).inkProcessor(ctx, front)) {
+    processor->dropAlternateRecord();
+  }
 }
 
 /// Result and search read through the recognizer that they were made with.
