@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
+#include <vector>
 
 #include "support/test_engine.h"
 
@@ -68,6 +70,26 @@ TEST(ShapeDescriptorSet, MeasuresTheLoop) {
   const f64 roundness = 900.0 / (120 * 120), openness = 20.0 / 120;
   EXPECT_FLOAT_EQ(set->shapeDescriptor(0), f32(12.566 * roundness * (1 - openness)));
   EXPECT_EQ(set->shapeDescriptor(1), 0);
+}
+
+TEST(ShapeDescriptorSet, AVeryLongScribbleIsNoLoopAndSoonDone) {
+  // To and fro, at first so often that turns no longer count, then more widely and less often.
+  for (const f32 width : {200.0f, 20000.0f}) {
+    std::vector<Point<f32>> scribble;
+    for (u32 i = 0; i < 300000; i++) {
+      const f32 x = std::abs(std::remainder(f32(i), 2 * width));
+      scribble.push_back({x, x / 2});
+    }
+    TestEngine engine;
+    WideSequenceList ink;
+    ASSERT_TRUE(insertWideSequence(engine.ctx, ink, 0, scribble));
+    LightPart<ShapeDescriptorSet> set;
+    ASSERT_TRUE(set.init(engine.ctx) && set->addWideSequencesToShapeSet(engine.ctx, ink));
+    const std::clock_t start = std::clock();
+    ASSERT_TRUE(set->computeShapeDescriptors(engine.ctx));
+    EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 5) << "each point was compared with each";
+    EXPECT_EQ(set->shapeDescriptor(0), 0);
+  }
 }
 
 }  // namespace

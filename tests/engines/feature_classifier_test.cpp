@@ -1,5 +1,7 @@
 #include "engines/features/feature_classifier.h"
 
+#include <ctime>
+
 #include "engines/drawn_ink.h"
 #include "support/test_engine.h"
 
@@ -282,6 +284,20 @@ TEST(FeatureClassifier, TakesAnyInkAndGivesTheSameOnEveryProcessor) {
   const u64 allocations = engine.allocationCount();
   EXPECT_TRUE(classifier.classifier->loadFeatureClassifierInput(engine.ctx, &ink, 0, 1, 0, 0));
   EXPECT_EQ(engine.allocationCount(), allocations) << "room for one ink is room for the next";
+}
+
+TEST(FeatureClassifier, IsSoonDoneWithHatching) {
+  TestEngine engine;
+  std::mt19937 random(3);
+  Strokes strokes(30000);
+  for (auto& stroke : strokes) {
+    const i16 x = i16(random() % 1000);
+    stroke = {{x, 0}, {i16(999 - x), 1000}};
+  }
+  Classifier classify(engine.ctx);
+  const std::clock_t start = std::clock();
+  EXPECT_NE(classify(strokes).directions[OtherCrossings], counted(0));
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 5) << "each stroke was compared with each";
 }
 
 TEST(FeatureClassifier, SurvivesWithoutMemory) {

@@ -288,6 +288,13 @@ TEST_F(Matching, ResamplerTakesRangesAndUnsoundInk) {
     const f32 average = retrace(*resampler, strokes);
     EXPECT_TRUE(average >= 0 && average <= 1);
   }
+  // What a stored model asks for beyond all use costs neither minutes nor gigabytes.
+  parameters.pointCount = StrokeResampler::MostPoints;
+  auto fine = create<StrokeResampler>(ctx, parameters);
+  parameters.pointCount = UINT32_MAX;
+  auto finest = create<StrokeResampler>(ctx, parameters);
+  const WideStrokes retraced = {{{0, 0}, {100, 0}, {0, 0}}};
+  EXPECT_EQ(retrace(*finest, retraced), retrace(*fine, retraced));
   parameters.pointCount = 1;
   EXPECT_FALSE(create<StrokeResampler>(ctx, parameters));
 }

@@ -67,6 +67,23 @@ TEST(MatrixKernels, AllGiveTheWrappedSum) {
   }
 }
 
+TEST(MatrixKernels, AllGiveTheTanhOfTheTable) {
+  Numbers numbers(4);
+  for (u32 shift = 0; shift < 40; shift++) {
+    std::vector<i32> sums = {0, -1, INT32_MIN, INT32_MAX};
+    for (u32 row = 0; row < 50; row++) {  // both sides of each bound between two rows
+      for (const u32 beside : {0, 1}) sums.push_back(i32((u64{row} << std::min(shift, 25u)) - beside));
+    }
+    while (sums.size() < 200) sums.push_back(i32(numbers.next() << numbers.below(20)));
+    for (const u32 count : {200u, 13u, 1u, 0u}) {
+      std::vector<i16> expected(201, 99), found = expected;
+      for (u32 i = 0; i < count; i++) expected[i] = i16(fixedTanh(sums[i], shift));
+      selectMatrixKernels().tanh(sums.data(), count, shift, found.data());
+      ASSERT_EQ(found, expected) << shift;
+    }
+  }
+}
+
 TEST(FloatMatrix, AddsInTheOrderOfTheElements) {
   NetworkEngine engine;
   for (const u32 columns : {1u, 5u, 32u, 67u}) {

@@ -125,12 +125,12 @@ TEST(StrokeCuts, AVeryLongStrokeIsCutSoonAndAtItsCrossing) {
     while (count--) stroke.push_back({stroke.back().x + dx, stroke.back().y + dy});
   };
   walk(50, 1, 0), walk(1, 0.5f, -0.5f), walk(20, 0, -1), walk(20, -1, 0), walk(80, 0, 1);
-  for (u32 i = 0; i < 100; i++) walk(2000, i % 2 ? -1 : 1, 0.0001f);
+  for (u32 i = 0; i < 200; i++) walk(2000, i % 2 ? -1 : 1, 0.0001f);
   Cutting cutting;
   cutting.addGroup({stroke});
   const std::clock_t start = std::clock();
   ASSERT_TRUE(cutting.cut(0));
-  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 10) << "each step was compared with each";
+  EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 5) << "each step was compared with each";
   ASSERT_GE(cutting.cutter.cuts().size(), 2u);
   EXPECT_EQ(cutting.ink->ink.points[cutting.cutter.cuts()[1].position], (Point<f32>{15.25f, 0}));
 }

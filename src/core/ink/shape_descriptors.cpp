@@ -103,21 +103,33 @@ void ShapeDescriptorSet::measureStroke(Context& ctx, std::span<const Point<f32>>
   extrema_[last]++;
 }
 
-/// Tries every pair of points that nearly meet, with little of the stroke left outside them.
+/// Tries every pair of points that nearly meet, with little of the stroke left outside them. That takes the square of
+/// their number, but only for a stroke that may be round: a scribble runs to and fro too often or is too long.
 ShapeDescriptorSet::Loop ShapeDescriptorSet::bestLoop(Context& ctx, std::span<const Point<f32>> stroke) const {
+  // A polygon of length L has an area of at most L (width + height) / 4, and three quarters of the stroke are in it. So
+  // beyond 23 times width + height it is never round enough.
+  constexpr f32 MostLength = 25;
+  constexpr i32 MostExtrema = 10;
   Loop best;
   const f32 total = lengths_[stroke.size() - 1];
+  const Box box = boundsOfPointsF32(stroke);
+  if (total > MostLength * ((box.maxX - box.minX) + (box.maxY - box.minY))) return best;
   const f32 outsideLimit = 0.25f * total;
   const f64 gapSqLimit = 0.1 * f64(total) * f64(total);
+  size_t starts = stroke.size();  // the loop begins at one of so many first points
   for (size_t j = stroke.size() - 1; j > 0; j--) {
     const f32 after = total - lengths_[j];
     if (!(after < outsideLimit)) break;
+    while (starts > 0 && !(lengths_[starts - 1] + after < outsideLimit)) starts--;
+    if (starts == 0) break;
+    const i32 leastExtrema = extrema_[j] - MostExtrema;
+    if (extrema_[starts - 1] < leastExtrema) continue;
     const Point<f32> lastCorner = stroke[j - 1];
     f64 doubleArea = 0;  // from corner i to the last one, still open
-    for (size_t i = j; i-- > 0;) {
+    for (size_t i = j; i-- > 0 && extrema_[i] >= leastExtrema;) {
       if (i + 1 < j) doubleArea += cross(stroke[i], stroke[i + 1]);
+      if (i >= starts) continue;
       const f64 outside = lengths_[i] + after;
-      if (!(outside < f64(outsideLimit)) || extrema_[j] - extrema_[i] >= 11) continue;
       const f64 dx = f64(stroke[j].x) - f64(stroke[i].x), dy = f64(stroke[j].y) - f64(stroke[i].y);
       const f64 gapSq = dx * dx + dy * dy;
       if (!(gapSq < gapSqLimit)) continue;

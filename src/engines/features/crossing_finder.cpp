@@ -10,6 +10,7 @@ namespace {
 
 constexpr i32 GridSide = 100;  ///< in cells, at most
 constexpr u32 LaneCount = 8;
+constexpr u64 MostWork = 1 << 21;  ///< hundreds of times what the densest character takes
 
 u32 squaredDistance(Point<i32> a, Point<i32> b) {
   const u32 dx = u32(a.x - b.x), dy = u32(a.y - b.y);
@@ -99,6 +100,7 @@ void CrossingFinder::listCrossings(u32 index, u32 reach, u16 reachAlongAxis) {
   const Segment& current = segments_[index];
   const i64 dx = current.end.x - current.start.x, dy = current.end.y - current.start.y;
   const auto compare = [&](u32 other) {
+    work_++;
     constexpr i64 sineOfLeastAngle = 3413;  // 1024 / 0.3: 17.5 degrees
     const Segment& earlier = segments_[other];
     const i64 turn = (earlier.end.y - earlier.start.y) * dx - (earlier.end.x - earlier.start.x) * dy;
@@ -116,6 +118,7 @@ void CrossingFinder::listCrossings(u32 index, u32 reach, u16 reachAlongAxis) {
   const u32 count = index - (segments_[index - 1].stroke == current.stroke);
   if (count == 0) return;
   const u32 last = count - 1;
+  work_ += last / LaneCount;
   for (u32 first = 0; first < last; first += LaneCount) {
     u64 near = areWithin(&xs_[first], current.start.x, reachAlongAxis) &
                areWithin(&ys_[first], current.start.y, reachAlongAxis) &
@@ -151,6 +154,7 @@ void CrossingFinder::markCrossing(const Segment& current, const Segment& earlier
     if (!(traits[point] & CrossingTraits)) traits[point] |= own ? OwnCrossing : OtherCrossing;
   }
   if (!own) return;
+  work_ += second - first;
   // What lies between is a loop, unless part of it belongs to one already.
   for (u32 i = first + 1; i < second; i++) {
     if (traits[i] & InsideLoop) return;
@@ -164,6 +168,7 @@ void CrossingFinder::markCrossing(const Segment& current, const Segment& earlier
 bool CrossingFinder::find(Context& ctx, const PointSequenceList& ink, i32 width, i32 height, i32 step,
                           std::span<u16> traits) {
   loopCount_ = 0;
+  work_ = 0;
   if (!makeRoom(ctx, ink.points.count())) return false;
   listSegments(ink);
 
@@ -174,7 +179,7 @@ bool CrossingFinder::find(Context& ctx, const PointSequenceList& ink, i32 width,
   const u32 twoSteps = u32((i64(step) * 2 + 1023) / 1024), reach = leastWithRoot(twoSteps);
   const u16 reachAlongAxis = u16(std::min<u32>(twoSteps + twoSteps / 16, INT16_MAX));
 
-  for (u32 index = 1; index < segments_.count(); index++) {
+  for (u32 index = 1; index < segments_.count() && work_ < MostWork; index++) {
     listCrossings(index, reach, reachAlongAxis);
     if (!crossings_.empty()) markCrossings(segments_[index], grid, traits);
   }

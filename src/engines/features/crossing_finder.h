@@ -1,6 +1,7 @@
 // Finds the places where strokes cross themselves or each other, and the loops that they close. Each segment is
 // compared with the earlier ones that begin within two steps of it. Those are picked from all, eight at a time: that is
-// quadratic, but for the hundred or so points of a character several times as fast as keeping lists by place.
+// quadratic, but for the hundred or so points of a character several times as fast as keeping lists by place. Of ink in
+// which thousands of points lie close together only a beginning is searched.
 //
 // Networks have learnt that some crossings are missed. The ink lies under a coarse grid, and a crossing counts only if
 // the earlier segment begins in the same cell as the later one, or in the next ones to the right and below. For
@@ -53,6 +54,7 @@ class CrossingFinder {
 
   i32 cellSteps_ = 0;
   i32 loopCount_ = 0;
+  u64 work_ = 0;  ///< comparisons, and points of loops
   Array<Segment> segments_;
   Array<u16> xs_, ys_;         ///< where each segment starts, filled up to a multiple of eight
   Array<Crossing> crossings_;  ///< of one segment with earlier ones

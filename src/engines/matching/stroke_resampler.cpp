@@ -25,6 +25,7 @@ constinit const StrokeResampler::Methods StrokeResampler::table = {
 bool StrokeResampler::init(Context& ctx, const Parameters& block) {
   if (block.pointCount < 2) return ctx.fail(ErrorBadInitArguments, &block);
   settings_ = block;
+  settings_.pointCount = std::min(block.pointCount, MostPoints);
   if (block.outputLow == block.outputHigh) {
     settings_.outputLow = 0;
     settings_.outputHigh = 1;

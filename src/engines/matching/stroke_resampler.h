@@ -11,8 +11,10 @@ namespace tavorine {
 class StrokeResampler final : public Object {
  public:
   static constexpr u32 typeId = TypeId::StrokeResampler;
+  /// Ten times what tells retraced ink from other ink. More would tell nothing new, but cost minutes.
+  static constexpr u32 MostPoints = 1000;
   struct Parameters {
-    u32 pointCount;           ///< of the whole ink; at least 2
+    u32 pointCount;           ///< of the whole ink; at least 2, and more than `MostPoints` count as so many
     f32 matchRadiusFactor;    ///< of the ink's size: steps nearer than this are compared
     f32 neighbourhoodFactor;  ///< of the ink's size: so much of its own stroke around a step is passed over
     f32 sameStrokeWeight;

@@ -70,6 +70,7 @@ bool FixedPointMlp::init(Context& ctx, const NetworkShape& shape, i16* inputs, c
   priors_ = weights.priors;
   fractionBits_ = weights.fractionBits;
   inputs_ = inputs;
+  kernels_ = &selectMatrixKernels();
   const auto arrange = [&](BlockLayout& layout) {
     if (!inputs) layout.place(inputs_, FixedMatrix::paddedCount(shape.inputCount));
     if (shape.hiddenCount) layout.place(hidden_, FixedMatrix::paddedCount(shape.hiddenCount));
@@ -90,7 +91,7 @@ bool FixedPointMlp::computeHidden(Context&) {
   if (!hidden_) return true;
   const UnitList units = {shape_.hiddenCount - 1};
   first_.sumUnits(inputs_, units, sums_);
-  units.forEach([this, shift = tanhShift(fractionBits_)](size_t i) { hidden_[i] = i16(fixedTanh(sums_[i], shift)); });
+  kernels_->tanh(sums_ + 1, units.count, tanhShift(fractionBits_), hidden_ + 1);
   hidden_[0] = i16(one());
   return true;
 }

@@ -78,6 +78,7 @@ class FixedPointMlp final : public NeuralNetwork {
   void normalizeCounts15(UnitList, i32 largest, i64 total, Outputs);
   f32 logProb(Context&, i32 prob) const;
 
+  const MatrixKernels* kernels_ = nullptr;
   FixedMatrix first_;
   OutputLayer<FixedMatrix> last_;
   const i16* priors_ = nullptr;

@@ -1,5 +1,6 @@
-// Sums of products between a layer's values and the rows of a weight matrix: where networks spend most of their time.
-// Each kind of processor has its own version; all give the same sums, because 32-bit sums wrap.
+// The inner loops of fixed-point networks: sums of products between a layer's values and the rows of a weight matrix,
+// where they spend most of their time, and what a hidden layer makes of the sums. Each kind of processor has its own
+// version; all give the same numbers, because 32-bit sums wrap.
 #pragma once
 
 #include "engines/networks/unit_list.h"
@@ -18,6 +19,8 @@ struct MatrixKernels {
   };
   For<i16> words;
   For<i8> bytes;
+  /// `fixedTanh` of each sum.
+  void (*tanh)(const i32* sums, u32 count, u32 shift, i16* values);
 };
 
 extern const MatrixKernels genericKernels;
