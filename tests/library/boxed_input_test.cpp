@@ -123,6 +123,7 @@ TEST_F(BoxedInputTest, losesNoTextWhereGroupsSectionsAndTypedTextMeet) {
     const char *script, *fromInk, *fromBoxes;  ///< null: not for boxes
   } cases[] = {
       {"[to lo]Wx", "to lo x", "to lo x"},
+      {"[to\n]Wx", "to\nx", "to\nx"},
       {"[to ]Cx", "to x", "to x"},
       {"oTl", "o l", nullptr},
       {"o.l", "o\nl", nullptr},

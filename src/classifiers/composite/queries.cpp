@@ -309,9 +309,10 @@ i32 CompositeRecognizer::writeSegmentLabels(Context& ctx, Label* labels, i32 end
   const bool isOneGroup = earlierGroup == laterGroup;
   const bool startsPart = later->startsNewPart && position - span == later->base;
 
-  // The separators of typed text where there are any, else one blank for each empty group.
+  // The separators of typed text where there are any, else one blank for each empty group. The child that reads ink and
+  // text alike is asked behind free text too, or what was typed there would be lost.
   const Child* asked = childBetween(previousPosition, position);
-  if (asked && (isOneGroup || asked->isTyped)) {
+  if (asked && (isOneGroup || earlierGroup == 0 || asked->isTyped)) {
     const i32 behind = isOneGroup || asked == later ? end : repeat(LabelLineBreak, startsPart);
     const i32 start = asked->recognizer->writeSegmentLabels(
         ctx, labels, behind, previousPosition - asked->base, previousSpan, previousLabel,
