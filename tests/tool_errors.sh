@@ -23,6 +23,7 @@ printf '1,nan 2,2\n' > nan.txt
 printf '3e38,3e38 -3e38,-3e38\n' > huge.txt
 printf 'l\tsomebody\t0,0 0,200\n' > labelled.txt
 : > empty.txt
+printf 'to\t5\nat\t3\n' > words.txt
 
 for tool in demo evaluate measure_feature_ranges; do
   says 0 "usage: $tool" $tool --help
@@ -39,4 +40,12 @@ says 1 "bad.txt, line 3: a stroke is" demo bad.txt
 says 1 "nan.txt, line 1: a stroke is" demo nan.txt
 says 1 "bad.txt, line 1: a sample is" evaluate bad.txt
 says 1 "could not be processed" demo huge.txt
+says 1 "empty.txt has no words" evaluate labelled.txt --lexicon empty.txt
+says 1 "Is a directory" evaluate labelled.txt --lexicon .
+says 1 "a habit needs a number" evaluate labelled.txt --habit rest=nan
+says 1 "a page needs three lines" evaluate labelled.txt --habit page=400
+if [[ -x $tools/train_model ]]; then
+  says 1 "none of two words of the word list" train_model english words.txt made.res --pairs words.txt
+  says 1 "nobody in labelled.txt wrote all ten digits" train_model numbers labelled.txt made
+fi
 exit $failed

@@ -16,7 +16,8 @@ namespace {
 constexpr const char* Usage =
     "usage: demo [INK_FILE]... [--model FILE] [--lexicon FILE] [--library FILE]\n"
     "Reads each file (a stroke a line, each point as x,y) and shows its words. Without files it reads samples.\n"
-    "Without --model it reads English; --lexicon names a stored resource, or nothing for none.";
+    "Without --model it reads lines of English. --lexicon names another stored resource, such as models/english.res,\n"
+    "which is for single words, or nothing for none.";
 
 /// What stands for a word in the picture.
 char signOf(size_t word) {
@@ -117,8 +118,9 @@ int main(int argc, char** argv) try {
   const std::string library = arguments.text("--library", TAVORINE_LIBRARY);
   require(engine, engine.loadComponent(library.c_str()), "the library " + library + " cannot be loaded");
 
-  Reader reader(engine, {arguments.text("--model", TAVORINE_MODELS "/latin_words.res"),
-                         arguments.text("--lexicon", arguments.has("--model") ? "" : TAVORINE_MODELS "/english.res")});
+  Reader reader(engine,
+                {arguments.text("--model", TAVORINE_MODELS "/latin_words.res"),
+                 arguments.text("--lexicon", arguments.has("--model") ? "" : TAVORINE_MODELS "/english_lines.res")});
   for (const std::string& file : arguments.files) reader.show(file);
   if (!arguments.files.empty()) return 0;
   reader.show(TAVORINE_SAMPLES "/sentence.txt");

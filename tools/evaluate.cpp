@@ -13,10 +13,13 @@
 #include <stdexcept>
 
 #include "arguments.h"
+#include "habits.h"
+#include "host/resting_pen.h"
 #include "host/runtime/text.h"
 #include "labelled_ink.h"
 #include "require.h"
 #include "tavorine/api.h"
+#include "tavorine/properties.h"
 #include "word_list.h"
 
 using namespace tavorine;
@@ -25,8 +28,9 @@ namespace {
 
 constexpr const char* Usage =
     "usage: evaluate LABELLED_INK... [--model FILE] [--lexicon FILE] [--library FILE] [--speed 0..255] "
-    "[--show-errors]\n"
-    "Each line of a file is one sample: label, writer and ink, separated by tabs.";
+    "[--show-errors] [--habit NAME=N]\n"
+    "Each line of a file is one sample: label, writer and ink, separated by tabs. A habit is a way of writing that the "
+    "samples are brought to; it counts in hundredths of a small x, so that must be about 100 high:\n";
 
 /// The product as its user has it.
 class Reader {
@@ -77,6 +81,7 @@ class Reader {
     require(engine_.clearInput(recognizer_), "the old ink stays");
     host::Input input = engine_.input(recognizer_);
     for (const Stroke& stroke : ink.strokes) require(input.stroke<f32>(stroke), "the ink is refused");
+    if (ink.strokes.empty()) require(input.text(ink.label), "the text is refused");
     require(engine_.run(recognizer_), "the run fails");
     std::vector<std::string> texts;
     for (host::Candidate& candidate : engine_.candidates(recognizer_)) texts.push_back(std::move(candidate.text));
@@ -84,9 +89,73 @@ class Reader {
     return texts;
   }
 
+  /// Of the last reading, letter by letter, and of the right text, which is then read without any other choice. Behind
+  /// each letter stand the strokes and points that it takes up, and how well the model finds that it fits there. Where
+  /// the right letters fit no worse, spelling or gaps spoke against them; where there are none, the ink cannot be read
+  /// so.
+  void printError(const LabelledInk& ink, const std::string& best) {
+    constexpr u32 AsListed = 0;
+    std::printf("  %s\t%s\n    read  %s\n", ink.label.c_str(), best.c_str(), lettersOfBestReading().c_str());
+    host::Object rightText = compileWordList(engine_, std::vector<CountedWord>{{ink.label, 0}});
+    host::Object other = engine_.create(recognizer_.typeId());
+    require(engine_.set(rightText, MatchModeProperty, AsListed) && engine_.addResource(other, model_) &&
+                engine_.addResource(other, rightText),
+            "the right text cannot be used");
+    const f64 seconds = seconds_;
+    std::swap(recognizer_, other);
+    read(ink);
+    std::printf("    right %s\n", lettersOfBestReading().c_str());
+    std::swap(recognizer_, other);
+    seconds_ = seconds;
+  }
+
   f64 takeSeconds() { return std::exchange(seconds_, 0); }
 
  private:
+  /// Calls `take(part, chosen)` for each part of an alternative, with an iterator that stands on what was chosen there.
+  template <class Take>
+  void forEachPart(const host::Object& alternative, const Take& take) {
+    const u32 user = engine_.handle();
+    const host::Object part(user, alternatives().scoredIteratorOpenChild(user, alternative.handle()));
+    while (part && parts().labelIteratorIsAtEnd(user, part.handle()) == 0) {
+      const host::Object chosen(user, parts().labelIteratorOpenCandidates(user, part.handle()));
+      for (i32 rank = parts().labelIteratorGetCount(user, part.handle()); rank > 0; rank--) {
+        alternatives().scoredIteratorNext(user, chosen.handle());
+      }
+      take(part, chosen);
+      parts().labelIteratorNext(user, part.handle());
+    }
+  }
+
+  std::string lettersOfBestReading() {
+    const u32 user = engine_.handle();
+    std::string letters;
+    const auto addLetter = [&](const host::Object& part, const host::Object& letter) {
+      char text[64], place[64];
+      CallerTextBuffer textBuffer = {text, sizeof text};
+      ResultItem ink[16];
+      CallerItemBuffer inkBuffer = {ink, std::size(ink)};
+      if (!alternatives().scoredIteratorGetLabel(user, letter.handle(), 0, &textBuffer) || textBuffer.length == 0 ||
+          u8(text[0]) <= ' ' || !parts().labelIteratorGetItems(user, part.handle(), &inkBuffer) ||
+          inkBuffer.count == 0 || inkBuffer.count > std::size(ink)) {
+        return;
+      }
+      const SourcePosition start = ink[0].start, end = ink[inkBuffer.count - 1].end;
+      std::snprintf(place, sizeof place, " %d.%d-%d.%d %.3f", start.input, start.point, end.input, end.point,
+                    f64(alternatives().scoredIteratorGetSecondScore(user, letter.handle())));
+      letters += "  " + std::string(text, textBuffer.length) + place;
+    };
+    const host::Object result(
+        user, engine_.publicTable<ResultProviderApi>()->getRecognitionResult(user, recognizer_.handle()));
+    const host::Object texts(user, engine_.publicTable<ResultApi>()->resultOpenIterator(user, result.handle()));
+    if (texts && alternatives().scoredIteratorIsAtEnd(user, texts.handle()) == 0) {
+      forEachPart(texts, [&](const host::Object&, const host::Object& word) { forEachPart(word, addLetter); });
+    }
+    return letters;
+  }
+  const ScoredIteratorApi& alternatives() { return *engine_.publicTable<ScoredIteratorApi>(); }
+  const LabelIteratorApi& parts() { return *engine_.publicTable<LabelIteratorApi>(); }
+
   void require(bool succeeded, std::string_view what) { tavorine::require(engine_, succeeded, what); }
 
   host::Engine engine_;
@@ -141,7 +210,7 @@ void judgeCharacters(Reader& reader, std::span<const LabelledInk> inks, bool sho
       if (characters.empty()) classes[ink.label].add(texts, ink.label);
       count++;
       const std::string best = texts.empty() ? "" : texts[0];
-      if (showsErrors && best != ink.label) std::printf("  %s\t%s\n", ink.label.c_str(), best.c_str());
+      if (showsErrors && best != ink.label) reader.printError(ink, best);
     }
     score.print(group.name);
   }
@@ -185,34 +254,48 @@ u32 distance(const std::vector<T>& a, const std::vector<T>& b) {
 
 void judgeWords(Reader& reader, std::span<const LabelledInk> inks, bool showsErrors) {
   Score score;
-  u32 characters = 0, wrongCharacters = 0, words = 0, wrongWords = 0;
+  u32 characters = 0, wrongCharacters = 0, words = 0, wrongWords = 0, withoutText = 0;
   reader.useLexicon(true);
   for (const LabelledInk& ink : inks) {
     const std::vector<std::string> texts = reader.read(ink);
     const std::string best = texts.empty() ? "" : texts[0];
     score.add(texts, ink.label);
+    withoutText += best.empty();
     characters += u32(charactersOf(ink.label).size());
     wrongCharacters += distance(charactersOf(ink.label), charactersOf(best));
     words += u32(wordsOf(ink.label).size());
     wrongWords += distance(wordsOf(ink.label), wordsOf(best));
-    if (showsErrors && best != ink.label) std::printf("  %s\t%s\n", ink.label.c_str(), best.c_str());
+    if (showsErrors && best != ink.label) reader.printError(ink, best);
   }
   const bool hasLines = words > inks.size();
   score.print(hasLines ? "lines" : "words");
   if (hasLines) std::printf("%.2f %% of their words wrong\n", Score::percent(wrongWords, words));
   std::printf("%.2f %% of their characters wrong\n", Score::percent(wrongCharacters, characters));
+  if (withoutText > 0) std::printf("%u without any text\n", withoutText);
   std::printf("%.0f characters a second\n", characters / reader.takeSeconds());
+}
+
+/// Taken down as an application should.
+std::vector<LabelledInk> withHabit(const std::string& habit, std::span<const LabelledInk> samples) {
+  constexpr f64 LeastStep = 1;  // habits are for ink in which a small x is about 100 high
+  std::vector<LabelledInk> inks = writtenWith(habit, samples);
+  for (LabelledInk& ink : inks) {
+    for (Stroke& stroke : ink.strokes) stroke = host::withoutRests<f32>(stroke, LeastStep);
+  }
+  return inks;
 }
 
 }  // namespace
 
 int main(int argc, char** argv) try {
-  const Arguments arguments(argc, argv, Usage, {"--model", "--lexicon", "--library", "--speed"}, {"--show-errors"});
+  const Arguments arguments(argc, argv, std::string(Usage) + HabitUsage,
+                            {"--model", "--lexicon", "--library", "--speed", "--habit"}, {"--show-errors"});
   if (arguments.files.empty()) arguments.refuse("no ink is named");
   const bool showsErrors = arguments.has("--show-errors");
   Reader reader(arguments);
   for (const std::filesystem::path path : arguments.files) {
     std::vector<LabelledInk> inks = readLabelledInk(path);
+    if (arguments.has("--habit")) inks = withHabit(arguments.text("--habit"), inks);
     const auto words =
         std::ranges::partition(inks, [](const LabelledInk& ink) { return charactersOf(ink.label).size() == 1; });
     std::printf("%s\n", path.filename().c_str());

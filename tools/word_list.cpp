@@ -30,25 +30,29 @@ bool isStoredResource(const std::filesystem::path& path) {
 
 }  // namespace
 
-std::vector<CountedWord> readWordList(const std::filesystem::path& path) {
+std::vector<CountedWord> readWordList(const std::filesystem::path& path, u32 wordsInLine) {
   std::ifstream file(path);
-  if (!file) throw std::runtime_error("cannot read " + path.string() + ": " + std::strerror(errno));
+  file.peek();  // a folder opens, but cannot be read
+  if (file.fail()) throw std::runtime_error("cannot read " + path.string() + ": " + std::strerror(errno));
   std::vector<CountedWord> words;
   u32 number = 1;
   for (std::string line; std::getline(file, line); number++) {
     if (line.ends_with('\r')) line.pop_back();
     if (line.empty()) continue;
-    const size_t tab = line.find('\t');
+    size_t tab = line.find('\t');
+    for (u32 i = 1; i < wordsInLine && tab != line.npos; i++) tab = line.find('\t', tab + 1);
     CountedWord& each = words.emplace_back(CountedWord{line.substr(0, tab), 0});
     if (tab == line.npos) continue;
     const char* const end = line.data() + line.size();
     const auto [stop, error] = std::from_chars(line.data() + tab + 1, end, each.count);
     require(error == std::errc() && stop == end, path.string() + ", line " + std::to_string(number) + ": no count");
   }
+  require(!words.empty(), path.string() + " has no words");
   return words;
 }
 
-host::Object compileWordList(host::Engine& engine, std::span<const CountedWord> words, const WordWeights& weights) {
+host::Object compileWordList(host::Engine& engine, std::span<const CountedWord> words, const WordWeights& weights,
+                             const ClassSequence& classes) {
   constexpr u16 LevelCount = 256;  // 0 is for a word without a level
   Context& ctx = engine.context();
   host::Object object = engine.create(TypeId::Lexicon);
@@ -62,14 +66,25 @@ host::Object compileWordList(host::Engine& engine, std::span<const CountedWord> 
     const f64 height = (logShare - weights.rare) / (weights.common - weights.rare);
     return u8(1 + std::lround((LevelCount - 2) * std::clamp(height, 0.0, 1.0)));
   };
-  for (const auto& [word, count] : words) {
+  for (const auto& [word, count, wordClass] : words) {
     require(statics<LexiconResource>(ctx).addLexiconWord(ctx, lexicon, reinterpret_cast<const u8*>(word.data()),
-                                                         u32(word.size()), total > 0 ? levelOf(count) : 0, 0),
+                                                         u32(word.size()), total > 0 ? levelOf(count) : 0, wordClass),
             "the lexicon refuses the word " + word);
   }
   if (total > 0) {
     lexicon->costModel().setWordLevels(weights.rare, weights.common, LevelCount, -weights.weight * weights.common,
                                        weights.weight);
+  }
+  if (classes.classCount > 0) {
+    // Levels fine enough, and such that one of them is worth nothing.
+    constexpr f32 Low = -3, High = 4, LevelsInUnit = 36;
+    std::vector<u8> levels;
+    for (const f32 gain : classes.gains) {
+      levels.push_back(u8(std::lround((std::clamp(gain, Low, High) - Low) * LevelsInUnit)));
+    }
+    require(lexicon->costModel().setClassLevels(ctx, classes.classCount, levels, Low, High,
+                                                u16((High - Low) * LevelsInUnit) + 1, weights.weight),
+            "the lexicon takes no classes");
   }
   require(engine.compile(object), "the lexicon cannot be compiled");
   return object;

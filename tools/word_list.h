@@ -13,11 +13,13 @@ namespace tavorine {
 
 struct CountedWord {
   std::string word;
-  u64 count;  ///< 0: the list has none
+  u64 count;         ///< 0: the list has none
+  u8 wordClass = 0;  ///< see ClassSequence
 };
 
-/// UTF-8, a word a line, with or without a tab and a count after it. Empty lines are left out.
-std::vector<CountedWord> readWordList(const std::filesystem::path&);
+/// UTF-8, a word a line, with or without a tab and a count after it. Empty lines are left out. Where a line has more
+/// words, tabs stay between them.
+std::vector<CountedWord> readWordList(const std::filesystem::path&, u32 wordsInLine = 1);
 
 /// What it costs that a word is rare. Costs are in units of -ln p, p being the word's share of all counts.
 struct WordWeights {
@@ -25,8 +27,15 @@ struct WordWeights {
   f32 common = -9, rare = -17;  ///< ln p from which on a word costs nothing, and no more
 };
 
-/// A compiled lexicon. Without counts all words are alike.
-host::Object compileWordList(host::Engine&, std::span<const CountedWord>, const WordWeights& = {});
+/// Which classes of words like to follow each other.
+struct ClassSequence {
+  u16 classCount = 0;
+  std::vector<f32> gains = {};  ///< how much more a word of class b is worth after one of a, at a * classCount + b
+};
+
+/// A compiled lexicon. Without counts all words are alike. Classes weigh as much as counts.
+host::Object compileWordList(host::Engine&, std::span<const CountedWord>, const WordWeights& = {},
+                             const ClassSequence& = {});
 
 /// `name` is a locale such as "en_US".
 host::Object makeLanguage(host::Engine&, std::string_view name);

@@ -1,5 +1,6 @@
 // The full recognizer through the built library: a bundle's road from joined strokes to words, and ink among typed
 // text.
+#include <functional>
 #include <random>
 
 #include "component.h"
@@ -196,12 +197,16 @@ TEST_F(FullRecognizerTest, readsArabicFromRightToLeftInItsJoinedForms) {
 }
 
 TEST_F(FullRecognizerTest, readsTwoBoxesAsTheLigatureOfLamAndAlef) {
-  // The networks know only the two letters, and the word has only the ligature.
-  const std::string lam = "\u0644", alef = "\u0627", dal = "\u062F";
-  host::Object words =
-      compileWordList(engine, std::vector<CountedWord>{{dal + lam + alef + dal}, {alef + dal + lam}, {lam + alef}});
+  // The networks know only the single letters, and the words have only the ligatures.
+  const std::string lam = "\u0644", alef = "\u0627", hamzaAlef = "\u0623", dal = "\u062F", waw = "\u0648";
+  host::Object words = compileWordList(
+      engine, std::vector<CountedWord>{
+                  {dal + lam + alef + dal}, {alef + dal + lam}, {lam + alef}, {waw + lam + hamzaAlef}, {hamzaAlef}});
   host::Object arabic = engine.load(storedBundle(
-      {.labels = {{lam, 'l'}, {alef, 'v'}, {dal, 'o'}, {lam + alef, 0}}, .direction = -1, .splitsLamAlef = true}));
+      {.labels =
+           {{lam, 'l'}, {alef, 'v'}, {hamzaAlef, 'j'}, {dal, 'o'}, {waw, 'o'}, {lam + alef, 0}, {lam + hamzaAlef, 0}},
+       .direction = -1,
+       .splitsLamAlef = true}));
   host::Object reader = recognizerWith({&arabic, &words});
   const auto readBoxes = [&](std::string_view glyphs, bool runsAfterEach = false) {
     EXPECT_TRUE(engine.clearInput(reader));
@@ -216,6 +221,7 @@ TEST_F(FullRecognizerTest, readsTwoBoxesAsTheLigatureOfLamAndAlef) {
     EXPECT_EQ(readBoxes("olvo", runsAfterEach), dal + lam + alef + dal) << runsAfterEach;
     EXPECT_EQ(charactersOf(resultOf(reader)), dal + "0.0-0.35," + lam + alef + "0.0-0.30," + dal + "0.0-0.35,");
   }
+  EXPECT_EQ(readBoxes("olj"), waw + lam + hamzaAlef) << "after a dal the other ligature was asked about";
   ASSERT_EQ(readBoxes("lv"), lam + alef);
   const std::vector<ResultItem> ink = wordsOfBestReading(engine, reader).at(0).input;
   EXPECT_TRUE(ink.at(0).start.group == 0 && ink.back().end.group == 1) << "it lies in both boxes";
@@ -224,7 +230,7 @@ TEST_F(FullRecognizerTest, readsTwoBoxesAsTheLigatureOfLamAndAlef) {
 TEST_F(FullRecognizerTest, picksTheBundleThatTheModeAsksFor) {
   host::Object forInk = engine.load(storedBundle({.groupWord = 7}));
   host::Object forBoxes = engine.load(
-      storedBundle({.labels = {{"1", 'l'}, {"0", 'o'}, {"7", 'v'}}, .kind = ClassifierKind::Mixed, .groupWord = 7}));
+      storedBundle({.labels = {{"7", 'v'}, {"1", 'l'}, {"0", 'o'}}, .kind = ClassifierKind::Mixed, .groupWord = 7}));
   host::Object reader = recognizerWith({&forInk, &forBoxes});
   EXPECT_EQ(read(reader, joinedText("lov")), "107");
   ASSERT_TRUE(engine.input(reader).modeFlags(0x20));
@@ -450,6 +456,40 @@ TEST_F(FullRecognizerTest, readsTheSamplesWithTheShippedFiles) {
     }
     ASSERT_EQ(textOf(reader), text);
     EXPECT_FLOAT_EQ(engine.candidates(reader)[0].score, score) << name;
+  }
+}
+
+TEST_F(FullRecognizerTest, readsAfterAnyPageLikeANewRecognizer) {
+  const auto add = [&](host::Object& reader, const char* sample, f32 slant = 0, size_t strokeCount = SIZE_MAX) {
+    std::vector<Stroke> ink = readInk(std::string(TAVORINE_SOURCE_DIR "/samples/") + sample + ".txt");
+    ink.resize(std::min(ink.size(), strokeCount));
+    for (Stroke& stroke : ink) {
+      for (auto& point : stroke) point.x -= slant * point.y;
+      if (!engine.input(reader).stroke<f32>(stroke)) return false;
+    }
+    return engine.run(reader);
+  };
+  const std::pair<const char*, std::function<bool(host::Object&)>> pages[] = {
+      {"slanted, with an addition",
+       [&](auto& reader) {
+         return add(reader, "ink", 0.7f) && add(reader, "year", 0.7f) && engine.clearInput(reader);
+       }},
+      {"with values of its own",
+       [&](auto& reader) {
+         host::Input input = engine.input(reader);
+         return input.inputFlags(2) && input.resolution(5000) && input.guideByGap(0, 5000, 2000, 3000) &&
+                add(reader, "ink") && engine.clearInput(reader);
+       }},
+      {"without ink", [&](auto& reader) { return engine.clearInput(reader) && engine.run(reader); }},
+  };
+  for (const auto& [file, strokeCount] : {std::pair("latin_words.res", SIZE_MAX), {"latin.res", size_t(1)}}) {
+    host::Object model = engine.loadFile(std::string(TAVORINE_SOURCE_DIR "/models/") + file);
+    host::Object fresh = recognizerWith({&model}), reader = recognizerWith({&model});
+    ASSERT_TRUE(add(fresh, "hello", 0, strokeCount));
+    for (const auto& [name, readPage] : pages) {
+      ASSERT_TRUE(readPage(reader) && add(reader, "hello", 0, strokeCount)) << name;
+      EXPECT_EQ(engine.candidates(reader), engine.candidates(fresh)) << file << " after a page " << name;
+    }
   }
 }
 

@@ -112,6 +112,12 @@ TEST_F(ReadingWordsTest, lexiconsAndGrammarsDecideWhatTheInkLeavesOpen) {
         compileWordList(engine, std::vector<CountedWord>{{"form", form}, {"farm", farm}}, {.weight = 3});
     EXPECT_EQ(read({&counted}, between), form > farm ? "form" : "farm");
   }
+  // After "to" one of the two is likelier, after "at" the other.
+  const std::vector<CountedWord> classified = {{"to", 1, 1}, {"at", 1, 2}, {"form", 1, 3}, {"farm", 1, 4}};
+  ClassSequence sequence = {5, std::vector<f32>(5 * 5)};
+  sequence.gains[1 * 5 + 3] = sequence.gains[2 * 5 + 4] = 3;
+  host::Object inContext = compileWordList(engine, classified, {.weight = 3}, sequence);
+  EXPECT_EQ(read({&inContext, &language}, inkOf("to farm at form", 0.5f)), "to form at farm");
 
   const DrawnInk date = inkOf("17-12", 0.2f);
   host::Object dates = grammarOf("[12][0-9]-1[012]");
@@ -135,7 +141,7 @@ TEST_F(ReadingWordsTest, creditsEachWordToItsResource) {
 }
 
 TEST_F(ReadingWordsTest, resourcesKnowRoughlyWhatMemoryTheyHold) {
-  for (const char* name : {"latin.res", "latin_words.res", "japanese.res", "english.res"}) {
+  for (const char* name : {"latin.res", "latin_words.res", "japanese.res", "english.res", "english_lines.res"}) {
     const size_t before = engine.liveBytes();
     const host::Object resource = engine.loadFile(std::string(TAVORINE_SOURCE_DIR "/models/") + name);
     const size_t held = engine.liveBytes() - before;

@@ -15,14 +15,15 @@ constexpr const char* Usage =
     "       train_model words INK_FOLDER MODEL [--hold-out FOLDER] [--epochs N]\n"
     "       train_model retune TRAINED_BUNDLE MODEL\n"
     "       train_model japanese INK_FOLDER MODEL [--epochs N]\n"
-    "       train_model english WORD_LIST MODEL\n"
+    "       train_model english WORD_LIST MODEL [--pairs WORD_PAIRS]\n"
+    "       train_model numbers LABELLED_CHARACTERS FOLDER\n"
     "With --hold-out three tenths of the writers are kept out of the training, and their ink is written to that\n"
-    "folder, to judge the model by with `evaluate`.";
+    "folder, to judge the model by with `evaluate`. `numbers` makes dates, prices and the like of their characters.";
 
 }  // namespace
 
 int main(int argc, char** argv) try {
-  const Arguments arguments(argc, argv, Usage, {"--hold-out", "--epochs"});
+  const Arguments arguments(argc, argv, Usage, {"--hold-out", "--epochs", "--pairs"});
   if (arguments.files.size() != 3) arguments.refuse("a job and two files are needed");
   const std::string& job = arguments.files[0];
   const std::filesystem::path from = arguments.files[1], out = arguments.files[2];
@@ -37,7 +38,9 @@ int main(int argc, char** argv) try {
   } else if (job == "japanese") {
     trainJapanese(from, epochCount, out);
   } else if (job == "english") {
-    buildEnglish(from, out);
+    buildEnglish(from, arguments.text("--pairs"), out);
+  } else if (job == "numbers") {
+    makeNumbers(from, out);
   } else {
     arguments.refuse(job + " is no job");
   }

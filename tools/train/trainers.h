@@ -16,7 +16,11 @@ void retuneWords(const std::filesystem::path& trained, const std::filesystem::pa
 /// Kanji and kana, for the ideographic ink classifier.
 void trainJapanese(const std::filesystem::path& inkFolder, u32 epochCount, const std::filesystem::path& out);
 
-/// Language, lexicon and a model of letters, from a list of words with their counts in a billion.
-void buildEnglish(const std::filesystem::path& wordList, const std::filesystem::path& out);
+/// Language, lexicon and a model of letters, from a list of words with their counts in a billion. With a list of pairs
+/// of words the lexicon also knows which words like to follow each other.
+void buildEnglish(const std::filesystem::path& wordList, const std::filesystem::path& wordPairs,
+                  const std::filesystem::path& out);
+/// Files of numbers with marks and of initials, put together from isolated characters of one writer each.
+void makeNumbers(const std::filesystem::path& characters, const std::filesystem::path& folder);
 
 }  // namespace tavorine::train

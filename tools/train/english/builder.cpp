@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "families/labeled_resource.h"
+#include "linguistic/lexicon/lexicon_resource.h"
 #include "support/stored_bytes.h"
 #include "train/english/letter_model.h"
+#include "train/english/word_classes.h"
 #include "train/trainers.h"
 #include "train/training_engine.h"
 
@@ -16,15 +18,41 @@ namespace {
 constexpr f32 UnknownWordCost = 1.6f;
 constexpr f32 LetterWeight = 0.58f;  ///< beside what the ink costs
 constexpr f32 LoneMarkCost = -0.5f;
-constexpr size_t LetterStateCount = 200;  ///< what fits beside the lexicon into a megabyte
+/// What fits beside the lexicon into a megabyte. Classes take some room too.
+constexpr size_t LetterStateCount = 200, LetterStateCountBesideClasses = 180;
 
 constexpr std::string_view Marks = "!\"&'()+,-./:;=?@";
 
-host::Object makeLexicon(host::Engine& engine, std::vector<CountedWord> words) {
+/// How a word is written, as the graph numbers it that lets words have capitals. Names and acronyms have theirs in the
+/// lexicon.
+enum Spelling : u32 { Small, Name, Capitalised, Acronym, InCapitals, NameInCapitals, SpellingCount = 9 };
+
+/// A capital begins a sentence or stands in a title, and who writes in capitals goes on so. After a mark, which is no
+/// word of the lexicon, anything may come.
+WordCostModel::CharacterClasses spellingsInARow() {
+  constexpr f32 Unusual = -1;
+  const auto isInCapitals = [](u32 spelling) { return spelling == InCapitals || spelling == NameInCapitals; };
+  const auto isUsual = [&](u32 first, u32 second) {
+    if (first == Acronym || second == Acronym) return true;
+    return isInCapitals(first) == isInCapitals(second) && (second != Capitalised || first == Capitalised);
+  };
+  WordCostModel::CharacterClasses classes = {.scales = {1, 1, 1}};
+  constexpr size_t PairCount = std::size(classes.bigram);
+  for (u32 pair = 0; pair < PairCount; pair++) {
+    classes.bigram[pair] = isUsual(pair / SpellingCount, pair % SpellingCount) ? 0 : Unusual;
+  }
+  // The word before the two tells no more.
+  for (u32 i = 0; i < std::size(classes.trigram); i++) classes.trigram[i] = classes.bigram[i % PairCount];
+  return classes;
+}
+
+host::Object makeLexicon(host::Engine& engine, std::vector<CountedWord> words, const ClassSequence& classes) {
   // Single letters would let any word fall apart.
   std::erase_if(words,
                 [](const CountedWord& each) { return each.word.size() == 1 && each.word != "a" && each.word != "I"; });
-  return compileWordList(engine, words, {.weight = 0.6f, .common = -5.2f, .rare = -17});
+  host::Object lexicon = compileWordList(engine, words, {.weight = 0.6f, .common = -5.2f, .rare = -17}, classes);
+  if (classes.classCount > 0) lexicon.as<LexiconResource>()->costModel().setCharacterClasses(spellingsInARow());
+  return lexicon;
 }
 
 /// A class-sequence resource has no builder, so this writes its stored form: the last one that names labels by their
@@ -41,7 +69,7 @@ host::Object makeFreeLetters(host::Engine& engine, const LetterModel& model) {
   for (u32 kind = 0; kind < ClassifierKindCount; kind++) {
     bytes.addAll(std::vector(Marks.size(), LoneMarkCost)).addAll(std::vector(Marks.size(), 0.0f));
     for (size_t first = 0; first < count; first++) addCost(UnknownWordCost + LetterWeight * model.startCost(first));
-    bytes.addAll(std::vector(count, 0.0f));
+    for (size_t last = 0; last < count; last++) addCost(model.mayEnd(last) ? 0 : INFINITY);
     for (size_t to = 0; to < count; to++) {
       for (size_t from = 0; from < count; from++) addCost(LetterWeight * model.stepCost(from, to));
     }
@@ -53,12 +81,16 @@ host::Object makeFreeLetters(host::Engine& engine, const LetterModel& model) {
 
 }  // namespace
 
-void buildEnglish(const std::filesystem::path& wordList, const std::filesystem::path& out) {
+void buildEnglish(const std::filesystem::path& wordList, const std::filesystem::path& wordPairs,
+                  const std::filesystem::path& out) {
   TrainingEngine engine;
-  const std::vector<CountedWord> words = readWordList(wordList);
+  std::vector<CountedWord> words = readWordList(wordList);
+  ClassSequence classes;
+  if (!wordPairs.empty()) classes = classifyWords(words, readWordList(wordPairs, 2));
+  const size_t letterStateCount = wordPairs.empty() ? LetterStateCount : LetterStateCountBesideClasses;
   host::Object list = engine.create(TypeId::ResourceList);
-  host::Object parts[] = {makeLanguage(engine, "en_US"), makeLexicon(engine, words),
-                          makeFreeLetters(engine, LetterModel(words, LetterStateCount))};
+  host::Object parts[] = {makeLanguage(engine, "en_US"), makeLexicon(engine, words, classes),
+                          makeFreeLetters(engine, LetterModel(words, letterStateCount))};
   for (host::Object& part : parts) require(list && part && engine.addResource(list, part), "list of resources");
   require(engine.saveFile(list, out), "storing");
 }

@@ -23,17 +23,25 @@ LetterModel::LetterModel(std::span<const CountedWord> words, size_t stateCount) 
     std::ranges::transform(word, word.begin(), [](char c) { return char(std::toupper(c)); });
     count(word, 0.2);
   }
-  // A tenth as many numbers as words, some with a mark between their digits.
-  for (char digit = '0'; digit <= '9'; digit++) {
-    counts_[Any][Start][Labels.find(digit)] += f64(words.size()) / 100;
+  // Lists of words have neither initials nor numbers, which people write often. Within a number each mark is as common
+  // as each digit.
+  constexpr std::string_view digits = "0123456789", marks = ".,:/-+=";
+  const f64 percent = f64(words.size()) / 100;
+  for (char letter = 'A'; letter <= 'Z'; letter++) count(std::string{letter, '.'}, percent);
+  for (const char digit : digits) {
+    counts_[Any][Start][Labels.find(digit)] += 2 * percent;
     Counts& after = counts_[Any][Labels.find(digit)];
-    for (const char next : std::string_view("0123456789")) after[Labels.find(next)] += 1000;
-    for (const char next : std::string_view(".,:/-")) after[Labels.find(next)] += 300;
+    for (const char next : digits) after[Labels.find(next)]++;
+    for (const char mark : marks) {
+      after[Labels.find(mark)]++;
+      counts_[Digit][Labels.find(mark)][Labels.find(digit)]++;
+    }
   }
 
   std::vector<std::pair<f64, State>> pairs;
   for (size_t label = 0; label < Labels.size(); label++) {
     states_.push_back({Any, label});
+    if (marks.find(Labels[label]) != marks.npos) states_.push_back({Digit, label});
     for (size_t before = 0; before <= Start; before++) pairs.push_back({gainOf({before, label}), {before, label}});
   }
   std::ranges::stable_sort(pairs, std::greater(), &std::pair<f64, State>::first);
@@ -51,12 +59,14 @@ void LetterModel::count(std::string_view word, f64 weight) {
   }
 }
 
-/// A pair leans on its last label, and that leaves a little for everything. After a mark anything may come.
+/// A pair leans on its last label, and that leaves a little for everything. After a mark anything may come, unless the
+/// mark is within a number.
 f64 LetterModel::probability(State state, size_t next) const {
   constexpr f64 Uniform = 1.0 / Labels.size(), PairShare = 0.85, LabelShare = 0.97;
   const Counts& counts = counts_[state.before][state.label];
   const f64 total = sumOf(counts);
-  if (total == 0 || (state.label != Start && std::ispunct(Labels[state.label]))) return Uniform;
+  const bool isMark = state.label != Start && std::ispunct(Labels[state.label]);
+  if (total == 0 || (isMark && state.before != Digit)) return Uniform;
   return state.before == Any ? std::lerp(Uniform, counts[next] / total, LabelShare)
                              : std::lerp(probability({Any, state.label}, next), counts[next] / total, PairShare);
 }
@@ -71,10 +81,16 @@ f64 LetterModel::gainOf(State pair) const {
   return gain;
 }
 
+LetterModel::State LetterModel::stateAfter(State state, size_t next) const {
+  const bool isDigit = state.label != Start && std::isdigit(Labels[state.label]);
+  for (const State each : {State{state.label, next}, State{isDigit ? Digit : Any, next}}) {
+    if (std::ranges::count(states_, each) != 0) return each;
+  }
+  return {Any, next};
+}
+
 f32 LetterModel::cost(State from, State to) const {
-  const State pair = {from.label, to.label};
-  const State reached = std::ranges::count(states_, pair) != 0 ? pair : State{Any, to.label};
-  return to == reached ? f32(-std::log(probability(from, to.label))) : INFINITY;
+  return to == stateAfter(from, to.label) ? f32(-std::log(probability(from, to.label))) : INFINITY;
 }
 
 }  // namespace tavorine::train

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numbers>
+#include <stdexcept>
 
 #include "train/distortion.h"
 #include "train/letter_shapes.h"
@@ -103,17 +104,19 @@ WordMaker::WordMaker(std::span<const LabelledInk> characters) {
 }
 
 const LabelledInk& WordMaker::sampleOf(char character, const Samples& preferred, Random& random) const {
-  const auto& samples = (preferred.contains(character) ? preferred : ofAll_).at(character);
+  const Samples& from = preferred.contains(character) ? preferred : ofAll_;
+  if (!from.contains(character)) throw std::runtime_error(std::string("nobody has written a single ") + character);
+  const auto& samples = from.at(character);
   return *samples[random.below(u32(samples.size()))];
 }
 
-LabelledInk WordMaker::make(Random& random) const {
+LabelledInk WordMaker::make(Random& random, const std::string& text) const {
   const Samples& writer = byWriter_[random.below(u32(byWriter_.size()))];
   const f32 usualGap = (0.1f + 0.3f * random.share()) * Body;
   const f32 tallness = std::exp(0.1f * random.normal());
   LabelledInk word;
   f32 pen = 0;
-  for (const char character : madeText(random)) {
+  for (const char character : text.empty() ? madeText(random) : text) {
     pen = setOnLine(sampleOf(character, writer, random), pen, 0, tallness, random, word);
     pen += usualGap + random.within(0.15f * Body);
   }

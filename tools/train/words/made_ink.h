@@ -15,7 +15,8 @@ void distortWriting(std::vector<Stroke>&, f32 strength, Random&);
 class WordMaker {
  public:
   explicit WordMaker(std::span<const LabelledInk> characters);
-  LabelledInk make(Random&) const;
+  /// Without a text it makes one up.
+  LabelledInk make(Random&, const std::string& text = {}) const;
   /// Sets a full stop, a comma or the like behind real writing, if its last letter shows where the line is.
   void addClosingMark(LabelledInk&, Random&) const;
 

@@ -39,7 +39,7 @@ T* make(Context& ctx, Arguments&&... arguments) {
 
 // ---- ink ----
 
-constexpr f32 SteepestLine = 10;  ///< in degrees
+constexpr f32 SteepestLine = 15;  ///< in degrees
 
 InkFilter* lineByTurningPoints(Context& ctx) {
   return make<InkFilter586>(
@@ -85,18 +85,21 @@ InkProcessorParams inkProcessing(Context& ctx, std::span<InkFilter* const> chain
   std::ranges::copy(chain, filters);
   auto* segmenter =
       make<ParamGraph608>(ctx, ParamGraph608::Parameters{.lineCost = 2, .principalAxis = 1, .splitWeight = 12});
-  return {
-      .sizeQuantileLow = 0.96f,
-      .sizeQuantileHigh = 0.96f,
-      .sizeMargin = 2.1f,
-      .sizeInkScale = 20,
-      .useSecondSegmenter = 1,  // but strokes keep their order: the lattice deals with those that come late
-      .orderingTolerance = 0.25f,
-      .secondSegmenter = make<ParamGraph609>(ctx, ParamGraph609::Parameters{.textLineCost = 1, .segmenter = segmenter}),
-      .resample = 1,
-      .maximumStep = 10,
-      .filters = filters,
-      .filterCount = u32(chain.size())};
+  // A lighter weight joins lines that lie close or rise. A heavier one parts marks that stand alone.
+  auto* assembler =
+      make<ParamGraph609>(ctx, ParamGraph609::Parameters{.textLineCost = 1, .driftWeight = 3, .segmenter = segmenter});
+  return {.sizeQuantileLow = 0.96f,
+          .sizeQuantileHigh = 0.96f,
+          .sizeMargin = 2.1f,
+          .sizeInkScale = 20,
+          .useSecondSegmenter = 1,
+          .orderBySecondSegmenter = 1,  // a word may be written after what stands behind it
+          .orderingTolerance = 0.25f,
+          .secondSegmenter = assembler,
+          .resample = 1,
+          .maximumStep = 10,
+          .filters = filters,
+          .filterCount = u32(chain.size())};
 }
 
 // ---- cuts, gaps and heights ----
@@ -110,7 +113,9 @@ LabelCategory categoryOf(char label) {
                            : LabelCategory::Plain;
 }
 
-constexpr u16 AlphabetSize = Labels.size() + 2;  ///< with "no character" and the line break
+/// Never read from ink, but typed, and written between words and lines.
+constexpr const char* Separators[] = {"\n", " ", "\u00A0"};
+constexpr u16 AlphabetSize = Labels.size() + 1 + std::size(Separators);  ///< with "no character"
 
 /// Behind the alphabet come the gap, and once more the apostrophe and the quotation mark as they open a quotation.
 CompactModel512* labelClasses(Context& ctx) {
@@ -120,7 +125,7 @@ CompactModel512* labelClasses(Context& ctx) {
     shapes.push_back(shapesOf(looksLike).usual);
   };
   for (const char& label : Labels) add(i8(categoryOf(label)), {&label, 1});
-  for (u32 i = 0; i < 3; i++) add(-1, "");
+  while (groups.size() <= AlphabetSize) add(-1, "");
   add(i8(LabelCategory::AltQuote), "'");
   add(i8(LabelCategory::AltQuote), "\"");
   ClassModelHolder<CompactModel512> holder;
@@ -132,6 +137,20 @@ CompactModel512* labelClasses(Context& ctx) {
               model->build(ctx, {categories, groups, shapes, noSecondShapes, table.codes, table.bands, table.reliable}),
           "label classes");
   return holder.give();
+}
+
+/// Calls with the categories of two neighbours, and whether they touch when they are written as usual.
+template <class Visit>
+void forEachStep(const Visit& visit) {
+  using enum LabelCategory;
+  for (u32 row = 0; row < StepTableSide; row++) {
+    for (u32 column = 0; column < StepTableSide; column++) {
+      const auto before = LabelCategory(row), after = LabelCategory(column);
+      visit(row, column,
+            before == Opening || before == Joiner || before == AltQuote || after == Closing || after == Joiner ||
+                after == Separator);
+    }
+  }
 }
 
 /// Gaps are in line heights, and the costs of heights in units of -ln p.
@@ -172,24 +191,21 @@ HypothesisModel* hypothesisModel(Context& ctx) {
       .gapSlope = 3.6f,
   };
   // A space needs a wider gap than a join can bear, so that words do not fall apart; but marks touch their word.
-  using enum LabelCategory;
-  for (u32 row = 0; row < StepTableSide; row++) {
-    for (u32 column = 0; column < StepTableSide; column++) {
-      const auto before = LabelCategory(row), after = LabelCategory(column);
-      const bool touches = before == Opening || before == Joiner || before == AltQuote || after == Closing ||
-                           after == Joiner || after == Separator;
-      block.gapCentres[row][column] = block.rtlGapCentres[row][column] = touches ? MarkCentre : BreakCentre;
-    }
-  }
+  forEachStep([&](u32 row, u32 column, bool touches) {
+    block.gapCentres[row][column] = block.rtlGapCentres[row][column] = touches ? MarkCentre : BreakCentre;
+  });
   return make<StrokeGeometryModel>(ctx, block);
 }
 
 HypothesisLattice* lattice(Context& ctx) {
-  return make<PositionLattice>(ctx, LatticeParameters{.spanClasses = 7,
-                                                      .directSeparatorCosts = 1,
-                                                      .reorderDelayed = 1,
-                                                      .delayedTolerance = 0.2f,
-                                                      .delayedReach = 1});
+  // Where typed characters follow each other somebody has left the space out, so there hardly is one.
+  constexpr Cost UnwrittenSpace = 8 * CostUnit, UnwrittenSpaceAtMark = 12 * CostUnit;
+  LatticeParameters parameters = {
+      .spanClasses = 7, .directSeparatorCosts = 1, .reorderDelayed = 1, .delayedTolerance = 0.2f, .delayedReach = 1};
+  forEachStep([&](u32 row, u32 column, bool touches) {
+    parameters.stepCosts[row][column] = touches ? UnwrittenSpaceAtMark : UnwrittenSpace;
+  });
+  return make<PositionLattice>(ctx, parameters);
 }
 
 // ---- networks ----
@@ -268,7 +284,7 @@ host::Object makeBundle(host::Engine& engine, SourceWeights weights, const host:
   std::vector<host::AlphabetEntry> entries;
   for (const char label : Labels) entries.push_back({.text = {label}});
   entries.push_back({.reserved = true, .role = &HostAlphabet::reservedLabel1});
-  entries.push_back({.text = "\n"});  // never read from ink, but written where a new line begins
+  for (const char* separator : Separators) entries.push_back({.text = separator});
   Owned alphabet(ctx, static_cast<HostAlphabet*>(engine.makeAlphabet(entries).give()));
   require(bundle && alphabet, "bundle");
   bundle.as<ClassifierResource>()->labelSet = std::move(alphabet);
