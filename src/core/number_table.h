@@ -17,7 +17,7 @@ class NumberTable {
   /// Room for `count` numbers in all. `hashOf(number)` is asked for those that are there.
   template <class HashOf>
   bool reserve(Context& ctx, u64 count, HashOf hashOf) {
-    const u64 needed = count + count / 2;
+    const u64 needed = count + (count + 1) / 2;
     if (needed <= slots_.count()) return true;
     Array<u32, GrowExactly> former;
     if (!former.assign(ctx, std::bit_ceil(needed), Free)) return false;

@@ -4,6 +4,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cfloat>
 #include <ctime>
 
 #include "support/scripted_ink_view.h"
@@ -59,6 +60,8 @@ void checkShapes(bool rightToLeft, const std::vector<Shape>& shapes) {
 }
 
 TEST(StrokeCuts, FromLeftToRight) {
+  ScriptedStroke farthest = {{-FLT_MAX, -FLT_MAX}, {FLT_MAX, FLT_MAX}};
+  farthest.resize(70);
   checkShapes(
       false,
       {
@@ -69,6 +72,7 @@ TEST(StrokeCuts, FromLeftToRight) {
           {"cusps", {{0, 0}, {20, 100}, {40, 0}, {60, 100}}, {{BottomCusp, 1, {20, 100}}, {TopCusp, 2, {40, 0}}}},
           {"cusps on the way back", {{60, 0}, {40, 100}, {20, 0}, {0, 100}}, {}},
           {"hooks at both ends", {{0, 94}, {1, 100}, {20, 0}, {21, 6}}, {}},
+          {"between the largest numbers", farthest, {{BottomCusp, 1, {FLT_MAX, FLT_MAX}}}},
           {"the loop of an l",
            {{0, 100}, {50, 0}, {10, 0}, {60, 100}, {70, 50}},
            {{Crossing, 1, {30, 40}}, {Crossing, 4, {30, 40}}, {BottomCusp, 5, {60, 100}}}},

@@ -37,7 +37,9 @@ class StepBoxes {
           node *= 2;
           continue;
         }
-        if (isSought(node - leafCount_)) return true;
+        const u32 step = node - leafCount_;
+        if (step >= stepCount_) return false;  // a step between the largest numbers meets even the empty boxes
+        if (isSought(step)) return true;
       }
       // On to what begins behind it, in one piece as far as the tree allows.
       node++;
