@@ -1,4 +1,5 @@
-# What users get: the library, the host that loads it, the headers of both, and the models with their notices.
+# What users get: the library, the host that loads it, the headers of both, the models with their notices, the
+# README, which tells what to use for which job, and the example.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 set(headers ${CMAKE_INSTALL_INCLUDEDIR}/Tavorine)
@@ -24,6 +25,8 @@ install(FILES host/archive_stream.h host/engine.h host/error_text.h host/ink_arc
               host/resting_pen.h host/words.h
         DESTINATION ${headers}/host)
 install(DIRECTORY models/ DESTINATION ${CMAKE_INSTALL_DATADIR}/Tavorine)
+install(FILES README.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
+install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DOCDIR})
 
 install(EXPORT Tavorine NAMESPACE Tavorine:: FILE TavorineConfig.cmake DESTINATION ${package})
 write_basic_package_version_file(TavorineConfigVersion.cmake COMPATIBILITY SameMinorVersion)

@@ -127,6 +127,7 @@ const char* const HabitUsage =
     "  tilt=N      the same, 400 apart and turned by N degrees\n"
     "  heading=N   the same, the first line N times as large\n"
     "  page-late=N the same, the N-th word of the first line written last\n"
+    "  slope=N     a line or a word turned by N degrees\n"
     "  tap=N       a stray tap N to the right of where a word is then written\n"
     "  rest=N      a pen that rests for N points where a word ends\n"
     "  touched=N   N parts of letters drawn again behind the word\n"
@@ -158,6 +159,8 @@ std::vector<LabelledInk> writtenWith(const std::string& habit, std::span<const L
   for (LabelledInk ink : samples) {
     if (name == "late") {
       writeLast(ink, count);
+    } else if (name == "slope") {
+      turn(ink, number);
     } else if (name == "tap") {
       ink.strokes.insert(ink.strokes.begin(), {{rightEnd(ink) + number, middle(ink)}});
     } else if (name == "rest") {

@@ -108,12 +108,15 @@ struct ResultCursorApi {
 ///   .                   any character
 ///   \p{Digit}           a digit; Upper, Lower, Alpha and Alnum: letters without accents, and letters or digits;
 ///                       Lu and Ll: all capitals and small letters
+///                       (for a `TextRecognizer` only these two: write [0-9] there)
 ///   \                   takes the next character as it is: \. is a full stop, and \d the letter d
 ///   {name}              what `grammarAddPair` has defined
 ///   %  $                two kinds of line end. An expression is always the whole text: leave out ^ and $
 ///
 ///   [0-9][0-9]?/[0-9][0-9]?/[0-9][0-9][0-9][0-9]                   12/05/2024
 ///   (\([0-9][0-9][0-9]\) ?)?[0-9][0-9][0-9]-[0-9][0-9][0-9][0-9]   (415) 555-0123
+///
+/// Ink that fits no expression gives no text, unless another lexicon or grammar reads it.
 struct GrammarBuilderApi {
   static constexpr u32 interfaceId = TypeId::GrammarBuilderApi;
   /// Defines a name that expressions may use.

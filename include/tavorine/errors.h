@@ -22,7 +22,8 @@ enum ErrorCode : u32 {
   ErrorSyntaxUnknownName = 0x01050005,
   ErrorSyntaxStrayBracket = 0x01050006,
   ErrorSyntaxStrayBrace = 0x01050007,
-  ErrorSyntaxTooComplex = 0x01050008,  ///< nested too deeply, or it would need too many states
+  /// Nested too deeply, or it would need too many states, or too many ways through its separators.
+  ErrorSyntaxTooComplex = 0x01050008,
   ErrorCountLimitExceeded = 0x01050009,
   ErrorInvalidOperation = 0x02000000,
   ErrorNotReady = 0x03000000,

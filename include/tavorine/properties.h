@@ -43,7 +43,8 @@ inline constexpr u32 StrokeGapThresholdProperty = 0x012d0009;
 /// `LookaheadOption`, which the shipped ones lack.
 inline constexpr u32 Tolerance50Property = 0x012d000a;
 /// i32, 0 to 2, unset by default: the match mode of all lexicons, in place of their own. Set it before the first run;
-/// later it counts for lexicons that are added. For `english.res`, which is a list of resources, it is the only way.
+/// later it takes hold for all when a lexicon is added. For `english.res`, which is a list of resources, it is the only
+/// way.
 inline constexpr u32 OptionalModeAProperty = 0x012d0006;
 /// i32, 0 or 1, unset by default: the case mode of all lexicons, in place of their own.
 inline constexpr u32 OptionalModeBProperty = 0x012d0007;

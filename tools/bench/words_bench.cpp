@@ -140,7 +140,8 @@ BENCHMARK(growsWithTheLines)->Arg(1)->Arg(5)->Arg(20)->Complexity()->Unit(benchm
 
 const MatrixKernels& timedKernels() {
   static const MatrixKernels kernels = {{realKernels().words.sumRow, timedSumRows<&MatrixKernels::words>},
-                                        {realKernels().bytes.sumRow, timedSumRows<&MatrixKernels::bytes>}};
+                                        {realKernels().bytes.sumRow, timedSumRows<&MatrixKernels::bytes>},
+                                        realKernels().tanh};
   return kernels;
 }
 
