@@ -221,6 +221,8 @@ class Engine {
   bool run(Object& recognizer, const Progress& = {});
   /// The next run starts again with all input there is.
   bool restart(Object& recognizer);
+  /// For a new page. Resolution and flags go on to hold while the buffers are kept, and guides of classifiers such as
+  /// `latin.res` hold until the next guide.
   bool clearInput(Object& recognizer, bool keepBuffers = true);
   /// What the last run read, each text once, the best first. With any kind but 0 the last word may be unfinished: the
   /// one to show while somebody writes. 0 stands for the kind that the recognizer is set to (`Option66Property`).

@@ -1,6 +1,5 @@
 #include "recognizer/full_recognizer.h"
 
-#include "classifiers/composite/composite.h"
 #include "core/object/making.h"
 #include "families/front_operations.h"
 #include "tavorine/ink_input.h"
@@ -45,7 +44,6 @@ bool RecognizerA::resetRecognizerInput(Context& ctx, i32 keep) {
   dropDecoderPort(ctx);
   RecognizerWithParts::resetRecognizerInput(ctx, keep);
   resetMember(ctx, compositeMembers_->member(), keep);
-  if (auto* composite = static_cast<CompositeRecognizer*>(compositeMembers_->member())) composite->forgetInputValues();
   resetMember(ctx, frontMembers_->member(), keep);
   return true;
 }

@@ -2,7 +2,6 @@
 
 #include "families/classifier_resource.h"
 #include "families/front_operations.h"
-#include "ink/processor/ink_processor.h"
 
 namespace tavorine {
 
@@ -29,12 +28,6 @@ bool RecognizerWithParts::findPartProperty(Context& ctx, u32 id, const PropertyR
 bool RecognizerWithParts::resetRecognizerInput(Context& ctx, i32 keep) {
   // When this fails the host, who resets every recognizer before it delivers input to it, tries again.
   pipeline_->resetPipelineInput(ctx, keep);
-  // An ink processor that is emptied keeps these two. They come with the input, so they have gone with it.
-  CharacterRecognizer* reader = front(ctx);
-  if (InkProcessor* processor = reader ? statics<FrontOperations>(ctx).inkProcessor(ctx, reader) : nullptr) {
-    processor->setInputValue(ctx, 0);
-    processor->setInputCoordinate(ctx, 0);
-  }
   return true;
 }
 

@@ -474,12 +474,6 @@ TEST_F(FullRecognizerTest, readsAfterAnyPageLikeANewRecognizer) {
        [&](auto& reader) {
          return add(reader, "ink", 0.7f) && add(reader, "year", 0.7f) && engine.clearInput(reader);
        }},
-      {"with values of its own",
-       [&](auto& reader) {
-         host::Input input = engine.input(reader);
-         return input.inputFlags(2) && input.resolution(5000) && input.guideByGap(0, 5000, 2000, 3000) &&
-                add(reader, "ink") && engine.clearInput(reader);
-       }},
       {"without ink", [&](auto& reader) { return engine.clearInput(reader) && engine.run(reader); }},
   };
   for (const auto& [file, strokeCount] : {std::pair("latin_words.res", SIZE_MAX), {"latin.res", size_t(1)}}) {

@@ -45,12 +45,6 @@ class CompositeRecognizer final : public CharacterRecognizer {
 
   bool resetClassifierInput(Context&, i32 keepBuffers);
   bool setChildInputWord(Context&, u32 word);
-  /// Flags and guides, which outlast a reset.
-  void forgetInputValues() {
-    childWord_ = 0;
-    gapGuide_.reset();
-    kindGuide_.reset();
-  }
   bool beginInputGroup(Context&, u32 kind);
   bool endInputGroup(Context&, u32 kind);
   bool endInputPart(Context&);
