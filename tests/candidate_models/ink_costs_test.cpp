@@ -259,7 +259,10 @@ const Rule Rules[] = {
     {"one to two", Abcd, [](Bench& b) { prune(b, CostFloor, 1, 2); }, {{"a", Half}, {"b", Quarter}}},
     {"one to three, and the limit", Abcd, [](Bench& b) { prune(b, Eighth, 1, 3); }, {{"a", Half}, {"b", Quarter}}},
     {"equal ranks limit nothing", Abcd, [](Bench& b) { prune(b, CostFloor, 2, 2); }, AllOfAbcd},
-    {"ranks beyond the list are not used", Abcd, [](Bench& b) { prune(b, 0, 4, 4); }, {}},
+    {"ranks beyond the list are not used; the cheapest stays as the last resort",
+     Abcd,
+     [](Bench& b) { prune(b, 0, 4, 4); },
+     {{"a", Half + 3 * 85173}}},
 
     // ---- weight ----
     {"three strokes, three times",

@@ -7,6 +7,9 @@ namespace tavorine {
 namespace {
 
 constexpr u32 LabelBits = 16;
+/// What the last label of a node costs more than it would. Any way around that node is better, and where there is none
+/// a spot that resembles nothing does not take the rest of the page with it.
+constexpr Cost LastResortCost = 3 * CostFloor;
 
 constexpr i64 entryOf(Cost cost, u32 label) {
   return (i64(cost) << LabelBits) + label;
@@ -25,6 +28,11 @@ void LabelOrder::pruneCostTable(std::span<Cost> costs, const PruningRule& rule) 
     const i64 threshold = entryOf(thresholdOf(rule), 0);
     firstGone = std::partition(entries_.begin(), entries_.end(), [=](i64 entry) { return entry < threshold; });
     std::for_each(firstGone, entries_.end(), [&](i64 entry) { costs[Label(entry)] = CostImpossible; });
+    if (firstGone == entries_.begin()) {
+      std::iter_swap(firstGone, std::min_element(entries_.begin(), entries_.end()));
+      costs[Label(*firstGone)] = cappedCost((*firstGone >> LabelBits) + LastResortCost);
+      firstGone++;
+    }
     if (costs[gapEntry] >= CostFloor) costs[gapEntry] = CostImpossible;
   }
   std::sort(entries_.begin(), firstGone);

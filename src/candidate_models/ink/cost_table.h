@@ -20,7 +20,8 @@ class LabelOrder {
  public:
   bool init(Context& ctx, u32 entryCount) { return entries_.reserve(ctx, entryCount); }
 
-  /// The table's last three entries are the gap and the two quotes. Only what stays is sorted.
+  /// The table's last three entries are the gap and the two quotes. Only what stays is sorted. When the rule would
+  /// leave nothing, the cheapest stays and costs much more.
   void pruneCostTable(std::span<Cost> costs, const PruningRule&);
 
   u32 count() const { return entries_.count(); }
