@@ -18,6 +18,11 @@ namespace {
 constexpr f32 UnknownWordCost = 1.6f;
 constexpr f32 LetterWeight = 0.58f;  ///< beside what the ink costs
 constexpr f32 LoneMarkCost = -0.5f;
+/// Only a classifier that cannot part a number from the mark behind it reads the two as one word.
+constexpr f32 MarkBehindNumberCost = 10;
+/// Of the beam, in 65,536ths: 5 %. Else the unfinished words of lexicon and grammars may crowd out all complete
+/// readings.
+constexpr u32 LeastShare = 3277;
 /// What fits beside the lexicon into a megabyte. Classes take some room too.
 constexpr size_t LetterStateCount = 200, LetterStateCountBesideClasses = 180;
 
@@ -63,13 +68,13 @@ host::Object makeFreeLetters(host::Engine& engine, const LetterModel& model) {
   StoredBytes bytes(TypeId::ClassSequenceResource, Version);
   const auto addCost = [&](f32 cost) { bytes.add(std::min(cost, f32(CostImpossible / CostUnit))); };
   bytes.fill(4 + ResourceBase::NameSize).add(0xFFFFFFFFu, 0x01000000u, 0u);  // no name, the usual words
-  bytes.add(0u, u8(1), 1.0f);                                                // no least share, exact match, weight
+  bytes.add(LeastShare, u8(1), 1.0f);                                        // exact match, weight
   bytes.add(u8(0), u16(Marks.size()), u16(count));
   bytes.fill(Marks.size() + count, 1).fill(count).align(4);
   for (u32 kind = 0; kind < ClassifierKindCount; kind++) {
     bytes.addAll(std::vector(Marks.size(), LoneMarkCost)).addAll(std::vector(Marks.size(), 0.0f));
     for (size_t first = 0; first < count; first++) addCost(UnknownWordCost + LetterWeight * model.startCost(first));
-    for (size_t last = 0; last < count; last++) addCost(model.mayEnd(last) ? 0 : INFINITY);
+    for (size_t last = 0; last < count; last++) addCost(model.mayEnd(last) ? 0 : MarkBehindNumberCost);
     for (size_t to = 0; to < count; to++) {
       for (size_t from = 0; from < count; from++) addCost(LetterWeight * model.stepCost(from, to));
     }

@@ -94,7 +94,7 @@ InkProcessorParams inkProcessing(Context& ctx, std::span<InkFilter* const> chain
           .sizeInkScale = 20,
           .useSecondSegmenter = 1,
           .orderBySecondSegmenter = 1,  // a word may be written after what stands behind it
-          .orderingTolerance = 0.25f,
+          .orderingTolerance = 0.05f,
           .secondSegmenter = assembler,
           .resample = 1,
           .maximumStep = 10,
@@ -139,16 +139,12 @@ CompactModel512* labelClasses(Context& ctx) {
   return holder.give();
 }
 
-/// Calls with the categories of two neighbours, and whether they touch when they are written as usual.
-template <class Visit>
-void forEachStep(const Visit& visit) {
-  using enum LabelCategory;
-  for (u32 row = 0; row < StepTableSide; row++) {
-    for (u32 column = 0; column < StepTableSide; column++) {
-      const auto before = LabelCategory(row), after = LabelCategory(column);
-      visit(row, column,
-            before == Opening || before == Joiner || before == AltQuote || after == Closing || after == Joiner ||
-                after == Separator);
+/// A value for each two neighbours by their categories.
+template <class T, class ValueOf>
+void fillSteps(StepTable<T>& table, const ValueOf& valueOf) {
+  for (u32 before = 0; before < StepTableSide; before++) {
+    for (u32 after = 0; after < StepTableSide; after++) {
+      table[before][after] = valueOf(LabelCategory(before), LabelCategory(after));
     }
   }
 }
@@ -191,19 +187,26 @@ HypothesisModel* hypothesisModel(Context& ctx) {
       .gapSlope = 3.6f,
   };
   // A space needs a wider gap than a join can bear, so that words do not fall apart; but marks touch their word.
-  forEachStep([&](u32 row, u32 column, bool touches) {
-    block.gapCentres[row][column] = block.rtlGapCentres[row][column] = touches ? MarkCentre : BreakCentre;
-  });
+  const auto gapCentre = [](LabelCategory before, LabelCategory after) {
+    using enum LabelCategory;
+    const bool touches = before == Opening || before == Joiner || before == AltQuote || after == Closing ||
+                         after == Joiner || after == Separator;
+    return touches ? MarkCentre : BreakCentre;
+  };
+  fillSteps(block.gapCentres, gapCentre);
+  fillSteps(block.rtlGapCentres, gapCentre);
   return make<StrokeGeometryModel>(ctx, block);
 }
 
 HypothesisLattice* lattice(Context& ctx) {
-  // Where typed characters follow each other somebody has left the space out, so there hardly is one.
-  constexpr Cost UnwrittenSpace = 8 * CostUnit, UnwrittenSpaceAtMark = 12 * CostUnit;
   LatticeParameters parameters = {
       .spanClasses = 7, .directSeparatorCosts = 1, .reorderDelayed = 1, .delayedTolerance = 0.2f, .delayedReach = 1};
-  forEachStep([&](u32 row, u32 column, bool touches) {
-    parameters.stepCosts[row][column] = touches ? UnwrittenSpaceAtMark : UnwrittenSpace;
+  // A space that nobody typed is not shown beside these marks, so it may part words there. Elsewhere it would change
+  // what was typed.
+  fillSteps(parameters.stepCosts, [](LabelCategory before, LabelCategory after) -> Cost {
+    using enum LabelCategory;
+    if (before == Opening || before == AltQuote) return 0;
+    return (after == Closing || after == Separator ? 1 : 30) * CostUnit;
   });
   return make<PositionLattice>(ctx, parameters);
 }
