@@ -91,9 +91,10 @@ bool InkArchive::add(const RecordedInk& ink) {
 std::optional<RecordedInk> InkArchive::read(u64 index) {
   Context& ctx = engine_.context();
   if (!archive_) return ctx.fail(ErrorNotReady), std::nullopt;
-  return runtime::orOutOfMemory([&]() -> std::optional<RecordedInk> {
+  return runtime::orOutOfMemory(ctx, [&]() -> std::optional<RecordedInk> {
     if (!archives(ctx).readArchivedSample(ctx, archive_.get(), index, sample_.get())) return std::nullopt;
-    MemoryArchive stored;
+    // All its memory is taken here: when it runs out later, the stream only says that it is full.
+    MemoryArchive stored(std::vector<u8>(samples(ctx).inkSampleSize(ctx, sample_.get())));
     const Owned<StreamWriter> writer(ctx, statics<StreamWriter>(ctx).openArchive(ctx, &stored, 0));
     if (!writer || !samples(ctx).saveInkSample(ctx, sample_.get(), writer.get())) return std::nullopt;
     return inkOf({stored.bytes().data()});

@@ -4,8 +4,8 @@
 //   host::InkArchive archive(engine, file, true);
 //   archive.add({"hello", strokes});
 //
-// The archive is complete once it has ended. What a program left that was killed is completed when it is opened to
-// append the next time; until then it can't be read.
+// The archive is complete once it has ended. What a killed program or a full disk left is completed when it is opened
+// to append the next time; until then it can't be read.
 #pragma once
 
 #include "host/archive_stream.h"
@@ -14,8 +14,8 @@
 namespace tavorine::host {
 
 struct RecordedInk {
-  std::string text;  ///< what the ink shows, in UTF-8
-  std::vector<std::vector<Point<i32>>> strokes;
+  std::string text;                              ///< what the ink shows, in UTF-8
+  std::vector<std::vector<Point<i32>>> strokes;  ///< whole numbers: enlarge small units first
   bool operator==(const RecordedInk&) const = default;
 };
 
@@ -23,12 +23,14 @@ struct RecordedInk {
 class InkArchive {
  public:
   /// The stream must outlive the archive. An empty one becomes a new archive, which takes ink; another one is only read
-  /// unless `append` is set, and then only written.
+  /// unless `append` is set, and then only written. That first walks through all samples, so keep the archive open
+  /// while you collect. Only one at a time may write to a file, or all its samples may be lost.
   InkArchive(Engine&, ArchiveStream&, bool append = false);
 
   explicit operator bool() const { return bool(archive_); }  ///< whether it could be opened
   u64 count() const;
   bool add(const RecordedInk&);
+  /// Nothing for a damaged sample; the others can be read if the archive was complete.
   std::optional<RecordedInk> read(u64 index);
 
  private:

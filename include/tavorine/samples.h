@@ -4,7 +4,8 @@
 //   host::Object sample = engine.create(TypeId::InkSample);
 //   statics<InkSampleFunctions>(engine.context()).setSampleText(engine.context(), sample.get(), "hello", 5);
 //
-// A sample takes ink through the short tables for i16, i32 and f32 (ink_input.h).
+// A sample takes ink through the short tables for i16, i32 and f32 (ink_input.h). It keeps whole numbers, so enlarge
+// small units first.
 #pragma once
 
 #include <span>
@@ -52,9 +53,10 @@ struct InkArchiveFunctions {
 
 /// How an archive comes into being, for an object that `allocateObject` gave. The writer option is 0.
 ///
-/// An archive on a stream is complete once it has ended. What a program left that was killed can't be read at first
-/// (`ErrorBadFormat`): open it with `append`, and when that archive ends it is complete, with all samples that had
-/// reached the stream. Nothing is added to an archive with damaged records; its others can still be read.
+/// An archive on a stream is complete once it has ended. What a killed program or a full disk left can't be read at
+/// first (`ErrorBadFormat`): open it with `append`, and when that archive ends it is complete, with all samples that
+/// had reached the stream. Nothing is added to an archive with damaged records; if it was complete, its others can
+/// still be read. Only one archive at a time may write to a stream, or all samples may be lost.
 struct InkArchiveInitialisers {
   Initialisers<i32 (*)(Context&, Object*, u32 writerOption)> inMemory;
   /// An empty stream becomes a new archive; another one is only read.

@@ -115,6 +115,10 @@ class SamplesTest : public testing::Test {
   Bytes stored(const InkSample& sample) {
     return written([&](StreamWriter* writer) { return sample.saveInkSample(ctx, writer); });
   }
+  Bytes recordOf(const InkSample& sample) {
+    const Bytes body = stored(sample);
+    return bytesOf(u16(0xFEBB), u16(259), u32(body.size())) + body;
+  }
   template <class T>
   const ShortInkInput<T>& input() {
     constexpr u32 id = sizeof(T) == 2 ? InkInputShortI16 : std::is_integral_v<T> ? InkInputShortI32 : InkInputShort;
@@ -394,14 +398,39 @@ TEST_F(SamplesTest, anAppendThatFailsLosesNothing) {
   for (const auto& [bytes, added] : outcomes) EXPECT_EQ(checkSamples(bytes), 2 + added);
 }
 
+/// A program adds a sample to a closed archive and closes it again, and is killed at each byte that it writes. Where
+/// the sample goes lie old offsets, enough to pass for its rest. Its points look like a count of 1 and an offset of 0,
+/// and a half-written data length leads to them.
+TEST_F(SamplesTest, aSampleThatBreaksOffIsNone) {
+  const Owned<InkSample> small = sampleNumber(0), large = create<InkSample>(ctx);
+  Points<i32> points(65);
+  for (size_t i = 0; i < points.size(); i += 2) points[i].x = 1;
+  ASSERT_TRUE(addStroke(*large, points) && large->setSampleText(ctx, "sample", 6));
+  const Bytes record = recordOf(*large);
+  for (const u8 old : Bytes{0, 1}) {
+    MemoryArchive stream(archiveOf(1, old));
+    for (i32 i = 1; i < 300; i++) ASSERT_TRUE(open(stream, 1)->addArchivedSample(ctx, small.get()));
+    const Bytes before = stream.bytes();
+    ASSERT_TRUE(open(stream, 1)->addArchivedSample(ctx, large.get()));
+    const Bytes after = stream.bytes();
+    Bytes disk;
+    for (size_t kept = 0; disk != after; kept++) {
+      DiskOfKilledProgram killed(before, kept);
+      ASSERT_TRUE(open(killed, 1)->addArchivedSample(ctx, large.get()));
+      disk = killed.disk;
+      const Bytes& expected = std::ranges::search(disk, record).empty() ? before : after;
+      Bytes found = repaired(disk);
+      found.resize(expected.size());  // what was written of the sample may go on behind the archive
+      ASSERT_EQ(found, expected) << kept;
+    }
+  }
+}
+
 /// A few programs after one another add samples to an archive, and many are killed. Now and then the disk damages some
 /// bytes. Whatever samples were whole before are so afterwards, and without damage all can be read.
 TEST_F(SamplesTest, noSampleIsLostFromTheDisk) {
   std::vector<Bytes> records;
-  for (i32 i = 0; i < 20; i++) {
-    const Bytes body = stored(*sampleNumber(i));
-    records.push_back(bytesOf(u16(0xFEBB), u16(259), u32(body.size())) + body);
-  }
+  for (i32 i = 0; i < 20; i++) records.push_back(recordOf(*sampleNumber(i)));
   const auto wholeRecords = [&](const Bytes& disk) {
     std::vector<i32> whole;
     for (i32 i = 0; i < 20; i++) {

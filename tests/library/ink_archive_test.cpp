@@ -60,8 +60,13 @@ TEST_F(InkArchiveTest, keepsSamplesInMemoryAndInAFile) {
   for (const bool oldVersion : {false, true}) {
     const auto file = [&] { return std::make_unique<host::FileArchive>(path); };
     std::filesystem::remove(path);
-    ASSERT_TRUE(oldVersion ? add(open(initialisers.openWithVersion, file().get(), u8(1)), "one")
-                           : add(open(initialisers.open, file().get()), "one"));
+    {
+      const auto stream = file();
+      const Owned<InkArchive> archive =
+          oldVersion ? open(initialisers.openWithVersion, stream.get(), u8(1)) : open(initialisers.open, stream.get());
+      ASSERT_TRUE(add(archive, "one"));
+      EXPECT_EQ(std::filesystem::file_size(path), 42u) << "nothing waits in the program";
+    }
     EXPECT_EQ(std::filesystem::file_size(path), oldVersion ? 50u : 58u);
     EXPECT_FALSE(add(open(initialisers.openWithVersion, file().get(), u8(1)), "only for reading"));
     ASSERT_TRUE(add(open(initialisers.openToAppend, file().get(), u8(0), u8(1)), "two"));

@@ -24,6 +24,11 @@ struct StreamPlaces {
   ArchiveStream* stream;
 
   bool seek(u64 place) const { return stream->methods->seek(ctx, stream, place, ArchiveStream::FromStart) != 0; }
+  bool findEnd(u64& end) const {
+    if (!stream->methods->seek(ctx, stream, 0, ArchiveStream::FromEnd)) return false;
+    end = stream->methods->position(ctx, stream);
+    return true;
+  }
   bool read(u64 place, void* to, u32 count) const {
     return seek(place) && transferAll(stream->methods->read, static_cast<u8*>(to), count);
   }
@@ -92,10 +97,10 @@ struct StreamPlaces {
 };
 
 /// The writer hands a block on when it ends, so nothing is written of a sample that fails half way.
-bool writeRecord(Context& ctx, StreamWriter* opened, const InkSample& sample, u32 size) {
+bool writeRecord(Context& ctx, StreamWriter* opened, u16 tag, const InkSample& sample, u32 size) {
   const Owned<StreamWriter> writer(ctx, opened);
   const auto& writers = statics<StreamWriter>(ctx);
-  return writer && writers.beginBlock(ctx, opened, RecordTag, InkSample::formatVersion, size) &&
+  return writer && writers.beginBlock(ctx, opened, tag, InkSample::formatVersion, size) &&
          sample.saveInkSample(ctx, opened) && writers.endBlock(ctx, opened);
 }
 
@@ -113,8 +118,8 @@ bool InkArchive::init(Context& ctx, u32 writerOption, ArchiveStream* stream, u8 
   if (!stream) return ctx.fail(ErrorInvalidArgument);
   stream_ = stream;
   writerOption_ = writerOption;
-  if (!stream->methods->seek(ctx, stream, 0, ArchiveStream::FromEnd)) return false;
-  const u64 size = stream->methods->position(ctx, stream);
+  u64 size;
+  if (!StreamPlaces{ctx, stream}.findEnd(size)) return false;
   if (size == 0) return startNew(ctx, oldVersion ? NarrowVersion : CurrentVersion);
 
   writable_ = append != 0;
@@ -232,18 +237,29 @@ bool InkArchive::addInMemory(Context& ctx, const InkSample& sample, u32 size) {
   records_.truncate(u32(dataLength_));  // what a failed record may have left
   if (!records_.reserve(ctx, dataLength_ + HeaderSize + size)) return false;
   StreamWriter* writer = tavorine::statics<StreamWriter>(ctx).openSink(ctx, archiveByteSink, &records_, writerOption_);
-  return writeRecord(ctx, writer, sample, size);
+  return writeRecord(ctx, writer, RecordTag, sample, size);
 }
 
 bool InkArchive::addOnStream(Context& ctx, const InkSample& sample, u32 size) {
   const bool isFirst = sampleCount_ == 0;
   if (isFirst && hasLabelList() && labels_.empty()) return ctx.fail(ErrorInvalidOperation, LastVersionWithLabels);
-  lacksIndex_ = true;
   if (isFirst && !writePreamble(ctx)) return false;
   const u64 totalLength = offsetPlace(sampleCount_ + 1) + HeaderSize + size;
   if (version_ <= NarrowVersion && totalLength > UINT32_MAX) return ctx.fail(ErrorCapacityExhausted, size);
-  return StreamPlaces{ctx, stream_}.seek(dataEnd()) &&
-         writeRecord(ctx, tavorine::statics<StreamWriter>(ctx).openArchive(ctx, stream_, writerOption_), sample, size);
+  const StreamPlaces places = {ctx, stream_};
+  // An old count that is half written over would pass for a smaller one. So the data length first becomes one that no
+  // stream can hold. Its highest byte is enough for that, and a single byte can't break off half way.
+  constexpr u8 TooLong = 0xFF;
+  if (!lacksIndex_ && !places.write(dataStart_ - 1, &TooLong, 1)) return false;
+  lacksIndex_ = true;
+
+  // Old bytes would pass for the rest of a record that breaks off. Where there are any, its tag comes last.
+  u64 end;
+  if (!places.findEnd(end) || !places.seek(dataEnd())) return false;
+  const bool tagComesLast = end > dataEnd();
+  StreamWriter* writer = tavorine::statics<StreamWriter>(ctx).openArchive(ctx, stream_, writerOption_);
+  return writeRecord(ctx, writer, tagComesLast ? u16(0) : RecordTag, sample, size) &&
+         (!tagComesLast || places.write(dataEnd(), &RecordTag, sizeof RecordTag));
 }
 
 /// Of an archive without records.
