@@ -1,9 +1,11 @@
-# What users get: the library, the host that loads it, the headers of both, the models with their notices, the
-# README, which tells what to use for which job, and the example.
+# What users get: the library, the host that loads it, the headers of both, and one folder with models, samples, the
+# example and all documents. They lie there as they do here, so that the links between them hold.
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 set(headers ${CMAKE_INSTALL_INCLUDEDIR}/Tavorine)
 set(package ${CMAKE_INSTALL_LIBDIR}/cmake/Tavorine)
+set(data ${CMAKE_INSTALL_DATADIR}/Tavorine)
+set(models ${data}/models)
 
 # The host in one piece, and without our warnings or the way into src/.
 add_library(TavorineHost STATIC $<TARGET_OBJECTS:tavorine_host> $<TARGET_OBJECTS:tavorine_unicode>)
@@ -24,13 +26,17 @@ install(DIRECTORY include/tavorine DESTINATION ${headers})
 install(FILES host/archive_stream.h host/engine.h host/error_text.h host/ink_archive.h
               host/resting_pen.h host/words.h
         DESTINATION ${headers}/host)
-install(DIRECTORY models/ DESTINATION ${CMAKE_INSTALL_DATADIR}/Tavorine)
-install(FILES README.md DESTINATION ${CMAKE_INSTALL_DOCDIR})
-install(DIRECTORY examples DESTINATION ${CMAKE_INSTALL_DOCDIR})
+install(DIRECTORY docs examples models samples DESTINATION ${data})
+install(FILES ARCHITECTURE.md README.md DESTINATION ${data})
 
-install(EXPORT Tavorine NAMESPACE Tavorine:: FILE TavorineConfig.cmake DESTINATION ${package})
+# Tavorine_MODELS tells where the models lie, to users of an installed copy and to those of the sources.
+set(Tavorine_MODELS ${PROJECT_SOURCE_DIR}/models CACHE INTERNAL "The folder of the models")
+install(EXPORT Tavorine NAMESPACE Tavorine:: FILE TavorineTargets.cmake DESTINATION ${package})
+configure_package_config_file(cmake/TavorineConfig.cmake.in TavorineConfig.cmake INSTALL_DESTINATION ${package}
+                              PATH_VARS models)
 write_basic_package_version_file(TavorineConfigVersion.cmake COMPATIBILITY SameMinorVersion)
-install(FILES ${PROJECT_BINARY_DIR}/TavorineConfigVersion.cmake DESTINATION ${package})
+install(FILES ${PROJECT_BINARY_DIR}/TavorineConfig.cmake ${PROJECT_BINARY_DIR}/TavorineConfigVersion.cmake
+        DESTINATION ${package})
 
 # The paths of the pkg-config file start from where it lies, so that an installed copy can be moved.
 file(RELATIVE_PATH up_to_prefix ${CMAKE_INSTALL_FULL_LIBDIR}/pkgconfig ${CMAKE_INSTALL_PREFIX})

@@ -44,7 +44,8 @@ struct EngineOptions {
   u8 newBlockFill = 0xA5;                                 ///< new memory holds this until somebody writes there
 };
 
-/// Called with the progress and its scale; false cancels.
+/// Called with the progress and its scale; false cancels. A cancelled run leaves no result, and the next one reads
+/// everything anew: while somebody writes on a long page, let runs end and then add what came meanwhile.
 using Progress = std::function<bool(i32 done, i32 scale)>;
 
 /// An object of the engine, held by its handle, which closes with this. It may outlive the engine and is empty then.
@@ -124,13 +125,16 @@ class Input {
   /// used.
   bool guideLines(u32 count, f32 first, f32 spacing, f32 height, f32 fourth = 0, f32 fifth = 0);
 
-  /// T is f32, i32 or i16. At least one point, all finite. Tags say in which order strokes were written, when they are
-  /// added in another.
+  /// T is f32, i32 or i16, and y grows down. At least one point, all finite. Add strokes in the order of writing: tags
+  /// do not bring them into it. They are for an `InkAnalyzer` alone; with them a word that is written late is read as a
+  /// line of its own.
   template <class T>
   bool stroke(std::span<const Point<T>> points, std::optional<u32> tag = {});
-  /// Letters with accents are single code points, such as U+00FC.
+  /// Letters with accents are single code points, such as U+00FC. Typed text has no place on the page, so the line
+  /// break beside it is typed, too. What is added later is read behind it, even a dot or a word that belongs before it:
+  /// for these clear the input and add all again in reading order.
   bool text(std::string_view utf8);
-  /// What one character in a box may be.
+  /// For model bundles: what one character in a box may be.
   bool alternatives(std::span<const Alternative> texts, f32 x, f32 y, f32 width, f32 height);
 
  private:
@@ -211,7 +215,7 @@ class Engine {
   ///   host::Object language = engine.create(TypeId::Language);
   ///   engine.addResource(recognizer, language);
   ///
-  /// A recognizer takes 128 lexicons and grammars; `english.res` has two.
+  /// A recognizer has one model: another takes its place. It takes 128 lexicons and grammars; `english.res` has two.
   bool addResource(Object& recognizer, Object& resource);
   bool removeResource(Object& recognizer, Object& resource);
 

@@ -10,10 +10,11 @@ namespace tavorine::host {
 struct Word {
   std::string text;
   std::vector<Candidate> alternatives;  ///< the best first; `text` is usually among them
-  std::vector<ResultItem> input;
+  std::vector<ResultItem> input;        ///< of what lies between two words: points of both
 };
 
-/// Empty when there is no result; the engine's last error tells why.
+/// Of the kind that the recognizer is set to: with `Option66Property` 1 the words of `candidates(recognizer, 1)`. Empty
+/// when there is no result; the engine's last error tells why.
 std::vector<Word> wordsOfBestReading(Engine&, Object& recognizer);
 
 }  // namespace tavorine::host

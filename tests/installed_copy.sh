@@ -26,6 +26,12 @@ reads() {
 }
 reads "$prefix/example/read_ink" "$library"
 reads "$prefix/read_ink" "$library"
+cmake --build "$prefix/example" --target read < samples/sentence.txt | grep -x "No one will see them."
+
+# What the installed documents link to is installed, too.
+grep -rPo --include='*.md' '\]\(\K(?!https?:)[^)]+' "$prefix" | while IFS=: read -r page link; do
+  [ -e "$(dirname "$page")/$link" ] || { echo "$page links to $link"; exit 1; }
+done
 
 # refuses TEXT ARGUMENTS...: the example ends with this reason.
 refuses() {
@@ -67,10 +73,12 @@ add_subdirectory($PWD tavorine)
 add_library(core INTERFACE)
 add_executable(host $PWD/examples/read_ink.cpp)
 target_link_libraries(host Tavorine::host)
+file(WRITE \${CMAKE_BINARY_DIR}/models "\${Tavorine_MODELS}")
 END
 cmake -S "$prefix/user" -B "$prefix/user/build" -G Ninja > /dev/null
 command=$(ninja -C "$prefix/user/build" -t commands host | grep -- '-c .*/read_ink.cpp')
 [[ $command != *" -W"* && $command != *"-I$PWD/src"* ]] || { echo "users get our flags: $command"; exit 1; }
 cmake --build "$prefix/user/build" --target host > "$prefix/log" || { tail -n 40 "$prefix/log"; exit 1; }
+models=$(cat "$prefix/user/build/models")
 reads "$prefix/user/build/host" "$prefix/user/build/tavorine/libTavorineHWR.so"
 echo "The installed copy works, and so does the subdirectory."

@@ -44,7 +44,7 @@ enum AnalysisParameter : u32 {
   MarkedGroupParameter = 2,    ///< a factor of the next four
   MarksParameter = 3,          ///< another
   MarkedStrokesParameter = 4,  ///< how far beside itself a mark reaches. At 0.5 it may take the neighbours, too
-  StrikeParameter = 5,
+  StrikeParameter = 5,         ///< at 0.5 many close underlines count, too; at 0.2 hardly any, but fewer strikes
   DoubleStrikeParameter = 6,
   CrossParameter = 7,
   ScribbleParameter = 8,

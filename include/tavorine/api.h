@@ -105,7 +105,7 @@ struct ResultCursorApi {
 ///
 ///   ( )  |  ?  *  +     groups, choice, repetition. There are no counts such as {3}
 ///   [a-z]  [^a-z]       one of these characters; one of the others that stand somewhere in the grammar
-///   .                   any character
+///   .                   any character but a blank
 ///   \p{Digit}           a digit; Upper, Lower, Alpha and Alnum: letters without accents, and letters or digits;
 ///                       Lu and Ll: all capitals and small letters
 ///                       (for a `TextRecognizer` only these two: write [0-9] there)
@@ -122,6 +122,7 @@ struct GrammarBuilderApi {
   /// Defines a name that expressions may use.
   i32 (*grammarAddPair)(u32 engine, u32 grammar, u32 encodingA, u32 encodingB, const CallerText* name,
                         const CallerText* expression, f32 weight);
+  /// A second expression takes the place of the first: join them by |.
   i32 (*grammarAddText)(u32 engine, u32 grammar, u32 encodingA, u32 encodingB, const CallerText* expression,
                         f32 weight);
   /// Names another lexicon or grammar, which must be ready for use.
@@ -143,9 +144,9 @@ struct WordIteratorApi {
   i32 (*wordIteratorGetWord)(u32 engine, u32 iterator, u32 encoding, CallerTextBuffer* word);
 };
 
-/// Says what a recognizer may produce. It has one filter: a second one takes the place of the first. Texts are UTF-8.
-/// The cluster functions take each character of the text for itself and leave out blanks, the text functions take it as
-/// one.
+/// Says what a recognizer may produce. It has one filter: a second one takes the place of the first. Typed text is held
+/// to it, too: a single character that is forbidden leaves no text at all. Texts are UTF-8. The cluster functions take
+/// each character of the text for itself and leave out blanks, the text functions take it as one.
 struct LabelFilterApi {
   static constexpr u32 interfaceId = TypeId::LabelFilterApi;
   i32 (*labelFilterOpB)(u32 engine, u32 filter);                                       ///< forbids everything

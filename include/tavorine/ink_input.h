@@ -21,7 +21,8 @@ enum InkInputId : u32 {
 /// What the host says of the input that follows. Such a group lasts until the next one begins: nothing else ends it.
 enum class InkGroupClass : u32 {
   Enclosure = 0x01000000,  ///< results tell it apart, as any other number; it groups nothing
-  Character = 0x02000000,  ///< one character, as in a cell of a form. Several in a row are a word
+  Character = 0x02000000,  ///< one character, as in a cell of a form. Several groups in a row are a word; a whole word
+                           ///< in one may give no text
   Word,                    ///< one word
   Line,                    ///< writing on one line
   Text,                    ///< any writing, as without groups; guides do not count
@@ -50,9 +51,9 @@ struct InkInput {
   i32 (*setGuideByKind)(Context&, Object*, u32 kind, Coordinate baseline, Coordinate third, Coordinate height);
   i32 (*setGuideRecord)(Context&, Object*, u32 lineCount, Coordinate firstBaseline, Coordinate spacing,
                         Coordinate height, Coordinate fourth, Coordinate fifth);
-  /// Strides are in bytes.
+  /// Strides are in bytes, and y grows down.
   i32 (*addStroke)(Context&, Object*, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count);
-  /// The tag says when the stroke was written: later ones have larger tags.
+  /// Only an analyzer goes by the tag: later strokes have larger ones.
   i32 (*addStrokeTagged)(Context&, Object*, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count,
                          u32 tag);
   i32 (*addTextAlternatives)(Context&, Object*, const Alternative*, u32 count, Coordinate x, Coordinate y,

@@ -1,6 +1,6 @@
 // Turns an ordinary class into what the host needs: tables of functions. A class writes down its type id, its `init`
 // functions, its operations, and where it has them its method table, interfaces and properties; everything else is made
-// here, and nothing else in the tree builds tables or casts objects by hand.
+// here. Where a slot fits no member function, a lambda in the table casts the object itself.
 //
 //   class TaskRunner final : public Object {
 //    public:
