@@ -61,7 +61,7 @@ fuzz: release
 
 bench:
 	$(call build,release,libbenchmark-dev,benchmarks)
-	@for program in build/release/tools/*_bench; do $$program; done
+	@for program in build/release/tools/*_bench; do $$program || exit; done
 
 format:
 	@tools/setup.sh clang-format

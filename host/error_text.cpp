@@ -71,8 +71,8 @@ const char* errorText(u32 code) {
 
 std::string lastErrorText(Engine& engine) {
   const runtime::ErrorState& errors = runtime::stateOf(engine.context()).errors;
-  if (!errors.reason.empty()) return errors.reason;
-  return errors.code == ErrorNone && errors.outOfMemory ? "out of memory" : errorText(errors.code);
+  if (errors.outOfMemory) return "out of memory";
+  return errors.reason.empty() ? errorText(errors.code) : errors.reason;
 }
 
 }  // namespace tavorine::host

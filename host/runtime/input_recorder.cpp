@@ -34,7 +34,7 @@ bool InputRecorder::add(InputEntry::Kind kind, u32 value, std::initializer_list<
 template <class T>
 bool InputRecorder::addPoints(Context& ctx, InputEntry::Kind kind, u32 tag, const void* xs, i32 xStride, const void* ys,
                               i32 yStride, i32 count) {
-  return orOutOfMemory([&] {
+  return orOutOfMemory(ctx, [&] {
     std::vector<T> points;
     if (!readPoints(ctx, xs, xStride, ys, yStride, count, points)) return false;
     record().push_back({kind, tag, coordinateTypeOf<T>, {points.begin(), points.end()}, {}});
@@ -44,7 +44,7 @@ bool InputRecorder::addPoints(Context& ctx, InputEntry::Kind kind, u32 tag, cons
 
 bool InputRecorder::addText(Context& ctx, const void* text, u32 length) {
   if (!ctx.isReadable(text, length)) return ctx.fail(ErrorBadBuffer, text);
-  return orOutOfMemory([&] {
+  return orOutOfMemory(ctx, [&] {
     const auto* first = static_cast<const char*>(text);
     record().push_back({InputEntry::TypedText, 0, CoordinateType::F32, {}, {{std::string(first, first + length), 0}}});
     return true;
@@ -54,7 +54,7 @@ bool InputRecorder::addText(Context& ctx, const void* text, u32 length) {
 template <class T>
 bool InputRecorder::addAlternatives(Context& ctx, const Alternative* texts, u32 count, T x, T y, T width, T height) {
   if (!ctx.isReadable(texts, u64(count) * sizeof *texts)) return ctx.fail(ErrorBadBuffer, texts);
-  return orOutOfMemory([&] {
+  return orOutOfMemory(ctx, [&] {
     std::vector<InputEntry::Text> copies;
     for (const Alternative& one : std::span(texts, count)) {
       if (!ctx.isReadable(one.text, one.length)) return bool(ctx.fail(ErrorBadBuffer, one.text));

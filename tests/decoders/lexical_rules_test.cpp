@@ -98,6 +98,17 @@ TEST_F(LexicalRulesTest, TheCheaperWayToAFreeReadingReplacesTheOther) {
   EXPECT_EQ(readings(), (Readings{{2540 - 40, "ab"}}));
 }
 
+TEST_F(LexicalRulesTest, ScoresStayAmongTheCostsThatThereAre) {
+  // Models may take a sum as low as numbers go.
+  recognizer->operations.checkSegmentLabel = [](Context&, CharacterRecognizer*, PathStep* step) {
+    *step->cost = step->position == 0 ? CostUnit : std::numeric_limits<Cost>::min();
+    return 1;
+  };
+  write("ab");
+  read({&exactLexicon({"ab"})});
+  EXPECT_EQ(readings(), (Readings{{CostLowest, "ab"}}));
+}
+
 TEST_F(LexicalRulesTest, NothingFollowsALoneQuoteInItsWord) {
   useAlphabet("ab'");
   useClasses([](Label of) { return of > 3 ? LabelClass{1, u32(LabelCategory::AltQuote)} : LabelClass{0, 0}; });

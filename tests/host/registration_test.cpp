@@ -145,9 +145,12 @@ TEST(Registration, TellsWhyAFileIsOfNoUse) {
   EXPECT_FALSE(engine.loadFile("/"));
   engine.clearError();
   EXPECT_EQ(lastErrorText(engine), "no error was reported");
-  engine.failAllocation(1);
-  EXPECT_FALSE(engine.create(HostAlphabet::growableId));
-  EXPECT_EQ(lastErrorText(engine), "out of memory");
+  for (const bool afterAnError : {false, true}) {
+    EXPECT_FALSE(afterAnError && engine.loadFile("/"));
+    engine.failAllocation(1);
+    EXPECT_FALSE(engine.create(HostAlphabet::growableId));
+    EXPECT_EQ(lastErrorText(engine), "out of memory") << afterAnError;
+  }
 
   const struct {
     runtime::BlockHeader block;

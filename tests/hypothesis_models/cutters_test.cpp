@@ -287,9 +287,13 @@ TEST_F(CuttersTest, SlicesOfDrawnShapes) {
     ASSERT_TRUE(cutter.cut(ctx, view->ink, group.firstStroke, group.lastStroke)) << what;
     EXPECT_EQ(slicesOf(cutter), expected) << what;
   }
-  write({{}});
-  EXPECT_FALSE(cutter.cut(ctx, view->ink, 1, 1));
-  EXPECT_EQ(cutter.sliceCount(), 0u);
+  for (const auto& [strokes, error] :
+       {std::pair(Strokes{{}}, ErrorNone), {{{{0, 0}, {2e8f, 0}}}, ErrorCapacityExhausted}}) {
+    write(strokes);
+    EXPECT_FALSE(cutter.cut(ctx, view->ink, 1, 1));
+    EXPECT_EQ(cutter.sliceCount(), 0u);
+    EXPECT_EQ(engine.lastError(), error);
+  }
 }
 
 TEST_F(CuttersTest, PiecesOfSlicesMergeWhereTheyTouch) {

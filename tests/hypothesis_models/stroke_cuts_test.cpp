@@ -139,6 +139,15 @@ TEST(StrokeCuts, AVeryLongStrokeIsCutSoonAndAtItsCrossing) {
   EXPECT_EQ(cutting.ink->ink.points[cutting.cutter.cuts()[1].position], (Point<f32>{15.25f, 0}));
 }
 
+TEST(StrokeCuts, StepsWithoutLengthAreNotComparedWithOthers) {
+  TestEngine engine;
+  StepBoxes steps;
+  ASSERT_TRUE(steps.build(engine.ctx, std::vector<Point<f32>>{{0, 0}, {9, 9}, {9, 9}, {9, 9}, {0, 9}, {0, 9}}));
+  std::vector<u32> compared;
+  steps.find({0, 0, 9, 9}, 0, [&](u32 step) { return compared.push_back(step), false; });
+  EXPECT_EQ(compared, (std::vector<u32>{0, 3}));
+}
+
 TEST(StrokeCuts, StrokesBehindTheWritingStayWhole) {
   const auto v = [](f32 right) { return ScriptedStroke{{right - 40, 0}, {right - 20, 100}, {right, 0}}; };
   const auto cutStrokes = [](const std::vector<ScriptedStroke>& strokes, const std::vector<u8>& flags) {

@@ -189,6 +189,7 @@ class ScoredStep : public PathStep {
     column = class_.category;
     lineBreakJoined = labelsOutside = 0;
     const bool isPossible = question(ctx_, recognizer, this) != 0;
+    score = std::max(score, CostLowest);  // a stored model may cost less, and differences of scores must not overflow
     isJoinedOverLines |= lineBreakJoined != 0;
     partsWithoutSpace |= labelsOutside != 0;
     return isPossible;

@@ -9,6 +9,7 @@ namespace tavorine {
 namespace {
 
 constexpr f32 PointsPerSlice = 27.5f;
+constexpr f64 MostColumns = 1 << 27;  ///< half a gigabyte; a line whose small letters are a million wide has fewer
 
 i64 columnOf(f32 x) {
   return roundTo<i32>(f64(x));
@@ -21,7 +22,8 @@ class Coverage {
 
   bool begin(Context& ctx) {
     const f64 columns = f64(box_.maxX - box_.minX) + 2;
-    return columns < f64(INT32_MAX) && counts_.resize(ctx, truncateTo<u32>(columns));
+    if (!(columns <= MostColumns)) return ctx.fail(ErrorCapacityExhausted);
+    return counts_.resize(ctx, truncateTo<u32>(columns));
   }
 
   void addStroke(std::span<const Point<f32>> stroke) {

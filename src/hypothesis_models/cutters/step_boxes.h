@@ -19,7 +19,11 @@ class StepBoxes {
     stepCount_ = u32(points.size()) - 1;
     leafCount_ = std::bit_ceil(stepCount_);
     if (!boxes_.assign(ctx, u64(leafCount_) * 2, nothing)) return false;
-    for (u32 step = 0; step < stepCount_; step++) boxes_[leafCount_ + step] = boxOfStep(points[step], points[step + 1]);
+    // A step without length crosses nothing. Where the pen rests, each of thousands would be compared with each.
+    for (u32 step = 0; step < stepCount_; step++) {
+      const Point<f32> from = points[step], to = points[step + 1];
+      if (from != to) boxes_[leafCount_ + step] = boxOfStep(from, to);
+    }
     for (u32 node = leafCount_ - 1; node > 0; node--) {
       unionBox(boxes_[node], boxes_[2 * node]);
       unionBox(boxes_[node], boxes_[2 * node + 1]);
