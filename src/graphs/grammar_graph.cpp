@@ -101,13 +101,16 @@ bool GrammarGraph::prefixSeparator(Context& ctx, const ExpansionRequest& request
 // ---- the walk ----
 
 /// Whether the walk may go on behind one more chain of hidden arcs. Chains of one do not count: a state has only so
-/// many. When any of n kinds may follow any other, n = 4 makes 60 chains (90 with patterns of case) and n = 5 makes 320
-/// (970), with which a word of letters takes seconds.
+/// many. What takes time is the arcs behind the chains. When any of five kinds may follow any other, there are 320
+/// chains (970 with patterns of case) and up to 55,000 arcs, and a word of letters takes seconds. Seven optional parts
+/// of four words, with `( |%|$)?` between them, make 1,089 chains, but only 14,000 arcs. Where words end, each chain
+/// may be an end of its own, so there the chains alone count.
 template <GrammarGraph::Walk walk>
 bool GrammarGraph::countChain(Context& ctx, ExpansionSet& set) {
-  constexpr u32 MostChains = 512;
-  constexpr u32 WithLoops = walk == States ? 1 : 16;  // where loops are followed once, a chain becomes up to 16
-  if (set.levels.depth() <= 2 || ++set.chainCount <= MostChains * WithLoops) return true;
+  constexpr u32 MostChains = walk == States ? 512 : 8192;  // where loops are followed once, a chain becomes up to 16
+  constexpr u32 MostArcs = 32768;
+  if (!set.isBehindChain() || ++set.chainCount <= MostChains) return true;
+  if (walk == States && set.arcCount <= MostArcs) return true;
   const GraphState state = set.levels.top().arcs.state();
   return ctx.fail(ErrorSyntaxTooComplex, inner()->groupResource(ctx, u32(state.group())));
 }
@@ -120,6 +123,7 @@ Next GrammarGraph::nextArc(Context& ctx, const ExpansionRequest& request, Expans
     WalkLevel& level = levels.top();
     if (const GraphArc* arc = level.arcs.next(ctx, *inner())) {
       level.arc = *arc;
+      set.arcCount += set.isBehindChain();
       if (meetArc<walk>(ctx, request, level) && levels.descend(request, selfLoops)) {
         if (!countChain<walk>(ctx, set)) return Next::Failure;
         continue;
@@ -138,7 +142,7 @@ template <GrammarGraph::Walk walk>
 i32 GrammarGraph::expand(Context& ctx, ExpansionRequest& request, ExpansionSet& set) {
   if (!set.progress.continues(request)) {
     set.levels.start(request);
-    set.chainCount = 0;
+    set.chainCount = set.arcCount = 0;
   }
   return deliverArcs(request, set.progress, [&](GraphArc& out) { return nextArc<walk>(ctx, request, set, out); });
 }

@@ -73,6 +73,9 @@ class GrammarGraph final : public GraphDecorator {
     ExpansionProgress progress;
     LevelStack<8> levels;
     u32 chainCount = 0;  ///< of two hidden arcs or more
+    u32 arcCount = 0;    ///< that were met behind such chains
+
+    bool isBehindChain() const { return levels.depth() > 2; }
   };
 
   template <Walk>

@@ -102,21 +102,26 @@ TEST_F(GrammarGraphTest, FindsWhereWordsEnd) {
   EXPECT_EQ(shown({{1, 0}, Alternates}), (Texts{"@. +1", "(~). +4 k3"}));
 }
 
-/// Kinds of hidden arcs, of which each may follow each.
+/// Kinds of hidden arcs, of which each may follow each, with so many letters behind each.
 TEST_F(GrammarGraphTest, RefusesAGrammarWithTooManyWaysThroughItsHiddenArcs) {
   const Texts kinds = {" ", NoBreak, "\n", "\U000F0006", "\U000F0007", "\U000F000C", Private};
-  const std::tuple<Expansion, u32, size_t> cases[] = {
-      {WordEnds, 6, 0}, {Alternates, 6, 0}, {Letters, 6, 0}, {Letters, 4, 1 + 4 + 4 * 3 + 4 * 3 * 2 + 4 * 3 * 2 * 1}};
-  for (const auto& [expansion, count, expected] : cases) {
+  const std::tuple<Expansion, u32, u32, bool> cases[] = {{WordEnds, 6, 1, false},
+                                                         {Alternates, 6, 1, false},
+                                                         {Letters, 7, 1, false},
+                                                         {Letters, 4, 600, true},
+                                                         {Letters, 6, 1, true}};
+  for (const auto& [expansion, count, letters, isRead] : cases) {
     std::vector<DrawnArc> all;
+    size_t ways = 1;
     for (u32 from = 1; from <= count + 1; from++) {
-      all.push_back({from, "b", 0});
+      all.insert(all.end(), letters, {from, "b", 0});
       for (u32 to = 2; to <= count + 1; to++) all.push_back({from, kinds[to - 2], to});
+      if (from <= count) ways = 1 + from * ways;
     }
     useGrammar(all, {2});
     engine.clearError();
-    EXPECT_EQ(tryArcs({{1, 0}, expansion}).value_or(ArcList()).size(), expected) << count;
-    EXPECT_EQ(engine.lastError(), expected ? ErrorNone : ErrorSyntaxTooComplex);
+    EXPECT_EQ(tryArcs({{1, 0}, expansion}).value_or(ArcList()).size(), isRead ? ways * letters : 0) << count;
+    EXPECT_EQ(engine.lastError(), isRead ? ErrorNone : ErrorSyntaxTooComplex);
   }
   for (u32 i = 0; i < 80; i++) ASSERT_TRUE(tryArcs({{1, 0}})) << "each request is counted by itself";
 }
