@@ -21,8 +21,8 @@ enum InkInputId : u32 {
 /// What the host says of the input that follows. Such a group lasts until the next one begins: nothing else ends it.
 enum class InkGroupClass : u32 {
   Enclosure = 0x01000000,  ///< results tell it apart, as any other number; it groups nothing
-  Character = 0x02000000,  ///< one character, as in a cell of a form. Several groups in a row are a word; a whole word
-                           ///< in one may give no text
+  Character = 0x02000000,  ///< one character, as in a cell of a form; a whole word may give no text. Several groups in
+                           ///< a row are a word: with a model bundle, type the blank of an empty cell
   Word,                    ///< one word
   Line,                    ///< writing on one line
   Text,                    ///< any writing, as without groups; guides do not count

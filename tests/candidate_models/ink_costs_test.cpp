@@ -260,9 +260,14 @@ const Rule Rules[] = {
     {"one to three, and the limit", Abcd, [](Bench& b) { prune(b, Eighth, 1, 3); }, {{"a", Half}, {"b", Quarter}}},
     {"equal ranks limit nothing", Abcd, [](Bench& b) { prune(b, CostFloor, 2, 2); }, AllOfAbcd},
     {"ranks beyond the list are not used; the cheapest stays as the last resort",
-     Abcd,
+     {{"a", 0.25}, {"b", 0.5}},
      [](Bench& b) { prune(b, 0, 4, 4); },
-     {{"a", Half + 3 * 85173}}},
+     {{"b", Half + 3 * 85173}}},
+
+    {"where ink may be unreadable no label is a last resort",
+     {{"a", 0}, {NoCharacter}},
+     [](Bench& b) { b.gapThreshold = 10; },
+     {{NoCharacter, 85173}}},
 
     // ---- weight ----
     {"three strokes, three times",
@@ -320,6 +325,7 @@ TEST_F(InkCostsTest, FollowEachRule) {
     const i32 last = i32(b.lattice.positions.size()) - 1;
     ASSERT_TRUE(b.attach() && b.runTo(last));
     EXPECT_EQ(b.costs(last), rule.expected);
+    EXPECT_EQ(b.candidates(last).empty(), rule.expected.empty());
   }
 }
 

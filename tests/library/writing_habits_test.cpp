@@ -67,10 +67,12 @@ TEST_F(WritingHabitsTest, readsCompleteWordsBesideAGrammar) {
 TEST_F(WritingHabitsTest, givesTypedTextBack) {
   for (const char* model : {"latin_words.res", "latin.res"}) {
     host::Object recognizer = recognizerWith({model, "english.res"});
-    for (const char* typed : {"tonight", "Middlesex", "12.5", "a.b@c.de", "well-known", "he said \"yes\" and left",
-                              "see page 42.", "No one will see them."}) {
+    for (const char* typed :
+         {"tonight", "Middlesex", "12.5", "a.b@c.de", "well-known", "he said \"yes\" and left", "see page 42."}) {
       EXPECT_EQ(read(recognizer, {}, typed), typed) << model;
     }
+    const LabelledInk typed = writtenWith("typed=0", page)[0];
+    EXPECT_EQ(read(recognizer, typed.strokes, typed.label), sentence.label) << model;
   }
   host::Object recognizer = recognizerWith({"latin_words.res", "english.res"});
   EXPECT_EQ(read(recognizer, readInk(file("samples/hello.txt")), "\""), "hello\"");

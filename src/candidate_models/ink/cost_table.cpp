@@ -24,11 +24,13 @@ void LabelOrder::pruneCostTable(std::span<Cost> costs, const PruningRule& rule) 
     if (costs[label] < CostImpossible && label != gapEntry) entries_.appendReserved(entryOf(costs[label], label));
   }
   i64* firstGone = entries_.end();
+  isLastResort_ = false;
   if (!rule.isOff && !entries_.empty()) {
     const i64 threshold = entryOf(thresholdOf(rule), 0);
     firstGone = std::partition(entries_.begin(), entries_.end(), [=](i64 entry) { return entry < threshold; });
     std::for_each(firstGone, entries_.end(), [&](i64 entry) { costs[Label(entry)] = CostImpossible; });
-    if (firstGone == entries_.begin()) {
+    isLastResort_ = firstGone == entries_.begin();
+    if (isLastResort_) {
       std::iter_swap(firstGone, std::min_element(entries_.begin(), entries_.end()));
       costs[Label(*firstGone)] = cappedCost((*firstGone >> LabelBits) + LastResortCost);
       firstGone++;

@@ -26,6 +26,8 @@ class LabelOrder {
 
   u32 count() const { return entries_.count(); }
   u32 keptCount() const { return keptCount_; }
+  /// Whether the only one that stayed did so for want of a better one.
+  bool isLastResort() const { return isLastResort_; }
   Label operator[](u32 rank) const { return Label(entries_[rank]); }
 
  private:
@@ -34,6 +36,7 @@ class LabelOrder {
 
   Array<i64> entries_;  ///< cost * 65536 + label
   u32 keptCount_ = 0;
+  bool isLastResort_ = false;
 };
 
 /// The factor n ^ exponent for n strokes or positions.

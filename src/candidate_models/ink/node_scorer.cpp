@@ -242,8 +242,9 @@ bool NodeScorer::trimCandidates(Context& ctx, CandidateState& state, Tables tabl
   const auto setCost = [&](Label label, Cost cost) { tables.primary[label] = tables.listed[label] = cost; };
   const std::span<const Candidate> candidates = states_.candidates(state);
   const f32 threshold = options_->gapThreshold;
-  const f32 surest = candidates.empty() ? 0 : states_.detailOf(candidates[0], 0);
-  if (threshold > surest) state.candidateCount = 0;
+  const bool hasNone = candidates.empty() || labelOrder_.isLastResort();
+  const f32 surest = hasNone ? 0 : states_.detailOf(candidates[0], 0);
+  if (hasNone || threshold > surest) state.candidateCount = 0;
   for (u32 rank = state.candidateCount; rank-- > 0;) {
     const Candidate& candidate = candidates[rank];
     const f64 odds = ctx.maths->hostExp(f64(candidates[0].score - candidate.score) / CostUnit);
