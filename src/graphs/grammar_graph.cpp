@@ -101,16 +101,15 @@ bool GrammarGraph::prefixSeparator(Context& ctx, const ExpansionRequest& request
 // ---- the walk ----
 
 /// Whether the walk may go on behind one more chain of hidden arcs. Chains of one do not count: a state has only so
-/// many. What takes time is the arcs behind the chains. When any of five kinds may follow any other, there are 320
-/// chains (970 with patterns of case) and up to 55,000 arcs, and a word of letters takes seconds. Seven optional parts
-/// of four words, with `( |%|$)?` between them, make 1,089 chains, but only 14,000 arcs. Where words end, each chain
-/// may be an end of its own, so there the chains alone count.
+/// many. Time goes into the arcs behind the chains, but a lexicon with many first characters has as many behind a few
+/// chains. So it takes both: when any of five kinds may follow any other, a word of letters meets up to 970 chains and
+/// 55,000 arcs and takes seconds; seven optional parts of four words, with `( |%|$)?` between them, have 1,089 chains,
+/// but only 14,000 arcs. Where words end, each chain may be an end of its own, so there the chains alone count.
 template <GrammarGraph::Walk walk>
 bool GrammarGraph::countChain(Context& ctx, ExpansionSet& set) {
   constexpr u32 MostChains = walk == States ? 512 : 8192;  // where loops are followed once, a chain becomes up to 16
-  constexpr u32 MostArcs = 32768;
-  if (!set.isBehindChain() || ++set.chainCount <= MostChains) return true;
-  if (walk == States && set.arcCount <= MostArcs) return true;
+  constexpr u32 MostArcs = walk == States ? 32768 : 0;
+  if (!set.isBehindChain() || ++set.chainCount <= MostChains || set.arcCount <= MostArcs) return true;
   const GraphState state = set.levels.top().arcs.state();
   return ctx.fail(ErrorSyntaxTooComplex, inner()->groupResource(ctx, u32(state.group())));
 }

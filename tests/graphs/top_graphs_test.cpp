@@ -122,8 +122,8 @@ TEST_F(GrammarGraphTest, RefusesAGrammarWithTooManyWaysThroughItsHiddenArcs) {
     engine.clearError();
     EXPECT_EQ(tryArcs({{1, 0}, expansion}).value_or(ArcList()).size(), isRead ? ways * letters : 0) << count;
     EXPECT_EQ(engine.lastError(), isRead ? ErrorNone : ErrorSyntaxTooComplex);
+    for (u32 i = 0; isRead && i < 80; i++) ASSERT_TRUE(tryArcs({{1, 0}})) << "each request is counted by itself";
   }
-  for (u32 i = 0; i < 80; i++) ASSERT_TRUE(tryArcs({{1, 0}})) << "each request is counted by itself";
 }
 
 TEST_F(GrammarGraphTest, AsksAFilterInPlaceOfItsOwnRulesAndPassesFailuresOn) {
