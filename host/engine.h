@@ -130,9 +130,9 @@ class Input {
   /// line of its own.
   template <class T>
   bool stroke(std::span<const Point<T>> points, std::optional<u32> tag = {});
-  /// Letters with accents are single code points, such as U+00FC. Typed text has no place on the page, so the line
-  /// break beside it is typed, too. What is added later is read behind it, even a dot or a word that belongs before it:
-  /// for these clear the input and add all again in reading order.
+  /// Letters with accents are single code points, such as U+00FC. Typed text has no place on the page, so type the
+  /// line break beside it, too. What is added later is read behind it, even a dot or a word that belongs before it: for
+  /// these clear the input and add all again in reading order.
   bool text(std::string_view utf8);
   /// For model bundles: what one character in a box may be.
   bool alternatives(std::span<const Alternative> texts, f32 x, f32 y, f32 width, f32 height);
@@ -215,7 +215,8 @@ class Engine {
   ///   host::Object language = engine.create(TypeId::Language);
   ///   engine.addResource(recognizer, language);
   ///
-  /// A recognizer has one model: another takes its place. It takes 128 lexicons and grammars; `english.res` has two.
+  /// A recognizer has one model: another takes its place. Once it has run, make a new recognizer instead: the width of
+  /// the search stays that of the first model. It takes 128 lexicons and grammars; `english.res` has two.
   bool addResource(Object& recognizer, Object& resource);
   bool removeResource(Object& recognizer, Object& resource);
 

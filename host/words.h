@@ -13,8 +13,8 @@ struct Word {
   std::vector<ResultItem> input;        ///< of what lies between two words: points of both
 };
 
-/// Of the kind that the recognizer is set to: with `Option66Property` 1 the words of `candidates(recognizer, 1)`. Empty
-/// when there is no result; the engine's last error tells why.
+/// The words of `candidates(recognizer)`, with `Option66Property` 1 those of `candidates(recognizer, 1)`. Empty when
+/// there is no result; the engine's last error tells why.
 std::vector<Word> wordsOfBestReading(Engine&, Object& recognizer);
 
 }  // namespace tavorine::host

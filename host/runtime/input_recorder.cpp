@@ -24,8 +24,8 @@ bool InputRecorder::resetInput(Context&, i32 keep) {
 }
 
 template <class T>
-bool InputRecorder::add(InputEntry::Kind kind, u32 value, std::initializer_list<T> numbers) {
-  return orOutOfMemory([&] {
+bool InputRecorder::add(Context& ctx, InputEntry::Kind kind, u32 value, std::initializer_list<T> numbers) {
+  return orOutOfMemory(ctx, [&] {
     record().push_back({kind, value, coordinateTypeOf<T>, {numbers.begin(), numbers.end()}, {}});
     return true;
   });

@@ -29,34 +29,34 @@ class InputRecorder final : public HostInputRecorder {
   InputRecord& record() { return *static_cast<InputRecord*>(state); }
 
   template <class T = f32>
-  bool add(InputEntry::Kind, u32 value, std::initializer_list<T> numbers = {});
+  bool add(Context&, InputEntry::Kind, u32 value, std::initializer_list<T> numbers = {});
   template <class T>
   bool addPoints(Context&, InputEntry::Kind, u32 tag, const void* xs, i32 xStride, const void* ys, i32 yStride,
                  i32 count);
 
   bool resetInput(Context&, i32 keep);
   bool setMode(Context&, u32) { return true; }  ///< the recognizer that gets the input is told by others
-  bool endSection(Context&) { return add(InputEntry::EndSection, 0); }
+  bool endSection(Context& ctx) { return add(ctx, InputEntry::EndSection, 0); }
   template <InputEntry::Kind kind>
-  bool addValue(Context&, u32 value) {
-    return add(kind, value);
+  bool addValue(Context& ctx, u32 value) {
+    return add(ctx, kind, value);
   }
   bool addText(Context&, const void* text, u32 length);
   template <class T>
-  bool addResolution(Context&, T dotsPerInch) {
-    return add<T>(InputEntry::Resolution, 0, {dotsPerInch});
+  bool addResolution(Context& ctx, T dotsPerInch) {
+    return add<T>(ctx, InputEntry::Resolution, 0, {dotsPerInch});
   }
   template <class T>
-  bool addGuideByGap(Context&, T x, T top, T width, T gap) {
-    return add<T>(InputEntry::GuideByGap, 0, {x, top, width, gap});
+  bool addGuideByGap(Context& ctx, T x, T top, T width, T gap) {
+    return add<T>(ctx, InputEntry::GuideByGap, 0, {x, top, width, gap});
   }
   template <class T>
-  bool addGuideByKind(Context&, u32 kind, T baseline, T third, T height) {
-    return add<T>(InputEntry::GuideByKind, kind, {baseline, third, height});
+  bool addGuideByKind(Context& ctx, u32 kind, T baseline, T third, T height) {
+    return add<T>(ctx, InputEntry::GuideByKind, kind, {baseline, third, height});
   }
   template <class T>
-  bool addGuideLines(Context&, u32 count, T first, T spacing, T height, T fourth, T fifth) {
-    return add<T>(InputEntry::GuideLines, count, {first, spacing, height, fourth, fifth});
+  bool addGuideLines(Context& ctx, u32 count, T first, T spacing, T height, T fourth, T fifth) {
+    return add<T>(ctx, InputEntry::GuideLines, count, {first, spacing, height, fourth, fifth});
   }
   template <class T>
   bool addStroke(Context& ctx, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count) {

@@ -21,8 +21,8 @@ enum InkInputId : u32 {
 /// What the host says of the input that follows. Such a group lasts until the next one begins: nothing else ends it.
 enum class InkGroupClass : u32 {
   Enclosure = 0x01000000,  ///< results tell it apart, as any other number; it groups nothing
-  Character = 0x02000000,  ///< one character, as in a cell of a form; a whole word may give no text. Several groups in
-                           ///< a row are a word: with a model bundle, type the blank of an empty cell
+  Character = 0x02000000,  ///< one character, as in a cell of a form; a whole word may come out as one letter. Several
+                           ///< groups in a row are a word: with a model bundle, type the blank of an empty cell
   Word,                    ///< one word
   Line,                    ///< writing on one line
   Text,                    ///< any writing, as without groups; guides do not count
@@ -53,7 +53,7 @@ struct InkInput {
                         Coordinate height, Coordinate fourth, Coordinate fifth);
   /// Strides are in bytes, and y grows down.
   i32 (*addStroke)(Context&, Object*, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count);
-  /// Only an analyzer goes by the tag: later strokes have larger ones.
+  /// Later strokes have larger tags. They are for an analyzer alone: `host::Input::stroke` says what they cost.
   i32 (*addStrokeTagged)(Context&, Object*, const void* xs, i32 xStride, const void* ys, i32 yStride, i32 count,
                          u32 tag);
   i32 (*addTextAlternatives)(Context&, Object*, const Alternative*, u32 count, Coordinate x, Coordinate y,

@@ -1,5 +1,6 @@
 #include "hypothesis_models/cutters/slice_cutter.h"
 
+#include <numeric>
 #include <tuple>
 
 #include "core/maths/numbers.h"
@@ -29,14 +30,15 @@ class Coverage {
   void addStroke(std::span<const Point<f32>> stroke) {
     if (stroke.empty()) return;
     i64 from = columnInBox(stroke[0].x);
-    counts_[indexOf(from)]++;
+    addColumns(from, from);
     for (const Point<f32> point : stroke.subspan(1)) {
       const i64 to = columnInBox(point.x);
-      const i64 last = from < to ? to - 1 : from;
-      for (i64 column = std::min(from, to); column <= last; column++) counts_[indexOf(column)]++;
+      addColumns(std::min(from, to), from < to ? to - 1 : from);
       from = to;
     }
   }
+  /// To be called after the last stroke.
+  void sumUp() { std::partial_sum(counts_.begin(), counts_.end(), counts_.begin()); }
 
   u32 coveredColumns() const { return counts_.count() - u32(std::ranges::count(counts_, 0u)); }
 
@@ -62,6 +64,13 @@ class Coverage {
     return offer;
   }
 
+  /// Notes only where the count changes, so that a scribble over wide ink takes no time for each column.
+  void addColumns(i64 first, i64 last) {
+    counts_[indexOf(first)]++;
+    const u32 end = indexOf(last) + 1;
+    if (end < counts_.count()) counts_[end]--;
+  }
+
   i64 columnInBox(f32 x) const { return std::clamp(columnOf(x), columnOf(box_.minX), columnOf(box_.maxX)); }
   u32 indexOf(i64 column) const {
     return u32(std::clamp<i64>(columnOf(f32(column) - box_.minX), 0, counts_.count() - 1));
@@ -80,6 +89,7 @@ bool SliceCutter::cut(Context& ctx, const WideSequenceList& ink, u32 firstStroke
   Coverage coverage(box);
   if (points.empty() || !coverage.begin(ctx)) return false;
   for (u32 stroke = firstStroke; stroke <= lastStroke; stroke++) coverage.addStroke(ink.sequence(stroke));
+  coverage.sumUp();
 
   const f32 width = PointsPerSlice * f32(coverage.coveredColumns()) / f32(points.size());
   const u32 nominalCount = std::max(1u, roundTo<u32>(f64((box.maxX - box.minX) / width)));
