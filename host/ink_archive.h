@@ -23,8 +23,9 @@ struct RecordedInk {
 class InkArchive {
  public:
   /// The stream must outlive the archive. An empty one becomes a new archive, which takes ink; another one is only read
-  /// unless `append` is set, and then only written. That first walks through all samples, so keep the archive open
-  /// while you collect. Only one at a time may write to a file, or all its samples may be lost.
+  /// unless `append` is set, and then only written. Opening it to append walks through all samples, so keep it open
+  /// while you collect. No other archive may be open on the file meanwhile: one that reads would give wrong ink, and
+  /// two that write can lose all samples.
   InkArchive(Engine&, ArchiveStream&, bool append = false);
 
   explicit operator bool() const { return bool(archive_); }  ///< whether it could be opened

@@ -56,7 +56,8 @@ struct InkArchiveFunctions {
 /// An archive on a stream is complete once it has ended. What a killed program or a full disk left can't be read at
 /// first (`ErrorBadFormat`): open it with `append`, and when that archive ends it is complete, with all samples that
 /// had reached the stream. Nothing is added to an archive with damaged records; if it was complete, its others can
-/// still be read. Only one archive at a time may write to a stream, or all samples may be lost.
+/// still be read. While one archive writes to a stream no other may be open on it: one that reads would give wrong
+/// samples, and two that write can lose all.
 struct InkArchiveInitialisers {
   Initialisers<i32 (*)(Context&, Object*, u32 writerOption)> inMemory;
   /// An empty stream becomes a new archive; another one is only read.

@@ -399,17 +399,17 @@ TEST_F(SamplesTest, anAppendThatFailsLosesNothing) {
 }
 
 /// A program adds a sample to a closed archive and closes it again, and is killed at each byte that it writes. Where
-/// the sample goes lie old offsets, enough to pass for its rest. Its points look like a count of 1 and an offset of 0,
-/// and a half-written data length leads to them.
+/// the sample goes may lie old offsets, enough to pass for its rest. Its points look like a count of 1 and an offset of
+/// 0, and a half-written data length leads to them.
 TEST_F(SamplesTest, aSampleThatBreaksOffIsNone) {
   const Owned<InkSample> small = sampleNumber(0), large = create<InkSample>(ctx);
   Points<i32> points(65);
   for (size_t i = 0; i < points.size(); i += 2) points[i].x = 1;
   ASSERT_TRUE(addStroke(*large, points) && large->setSampleText(ctx, "sample", 6));
   const Bytes record = recordOf(*large);
-  for (const u8 old : Bytes{0, 1}) {
-    MemoryArchive stream(archiveOf(1, old));
-    for (i32 i = 1; i < 300; i++) ASSERT_TRUE(open(stream, 1)->addArchivedSample(ctx, small.get()));
+  for (const auto& [old, samples] : {std::pair(u8(0), 0), {0, 300}, {1, 0}, {1, 300}}) {
+    MemoryArchive stream(archiveOf(0, old));
+    for (i32 i = 0; i < samples; i++) ASSERT_TRUE(open(stream, 1)->addArchivedSample(ctx, small.get()));
     const Bytes before = stream.bytes();
     ASSERT_TRUE(open(stream, 1)->addArchivedSample(ctx, large.get()));
     const Bytes after = stream.bytes();
@@ -478,6 +478,15 @@ TEST_F(SamplesTest, theHeaderOfANewRecordIsNoSampleCount) {
   LongArchive stream(Bytes(whole.begin(), whole.end() - 8) + bytesOf(u16(0xFEBB), u16(259), size), size);
   EXPECT_FALSE(open(stream));
   EXPECT_EQ(open(stream, 1)->archiveSampleCount(ctx), 2u);
+}
+
+/// Behind the last whole sample may lie points of one that broke off earlier.
+TEST_F(SamplesTest, aPointIsNoRecord) {
+  const Bytes whole = archiveOf(1);
+  for (const i32 x : {-325, 65211}) {  // both begin with the tag
+    MemoryArchive stream(Bytes(whole.begin(), whole.end() - 16) + bytesOf(x, 4, 0));
+    EXPECT_EQ(open(stream, 1)->archiveSampleCount(ctx), 1u);
+  }
 }
 
 // ---- the distorter ----

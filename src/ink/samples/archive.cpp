@@ -17,6 +17,10 @@ struct ArchiveBlockHeader {
 };
 constexpr u32 HeaderSize = sizeof(ArchiveBlockHeader);
 
+/// The highest byte of the data length while the index is not whole: no archive is so long. Other numbers may break off
+/// half way and pass for smaller ones, but a single byte can't.
+constexpr u8 TooLong = 0xFF;
+
 /// The numbers around the records go straight to their places in the stream. That takes no memory, so an archive can
 /// always be completed.
 struct StreamPlaces {
@@ -44,11 +48,13 @@ struct StreamPlaces {
   bool writeNumber(u64 place, u32 size, u64 number) const { return write(place, &number, size); }
 
   /// The bytes of the record that begins here, with its header; 0 unless there is one that stops by `end`. No sample is
-  /// empty; what looks like an empty record is a sample count.
+  /// empty; what looks like an empty record is a sample count. Points that are left of a broken-off sample, such as
+  /// (-325, 9) or (65211, 9), can look like a header too, but then the version is negative or 0.
   u64 recordLength(u64 place, u64 end, ArchiveBlockHeader* found = nullptr) const {
     ArchiveBlockHeader header;
     if (place > end || end - place < HeaderSize || !read(place, &header, HeaderSize)) return 0;
-    if (header.tag != RecordTag || header.size == 0 || header.size > end - place - HeaderSize) return 0;
+    if (header.tag != RecordTag || i16(header.version) < FirstRecordVersion) return 0;
+    if (header.size == 0 || header.size > end - place - HeaderSize) return 0;
     if (found) *found = header;
     return u64(HeaderSize) + header.size;
   }
@@ -77,7 +83,7 @@ struct StreamPlaces {
       for (u32 i = 0; i + Overlap < count; i++) {
         ArchiveBlockHeader header;
         if ((bytes[i] | bytes[i + 1] << 8) == RecordTag && recordLength(place + i, end, &header) != 0 &&
-            header.version >= FirstRecordVersion && header.version <= InkSample::formatVersion) {
+            header.version <= InkSample::formatVersion) {
           return true;
         }
       }
@@ -245,11 +251,8 @@ bool InkArchive::addOnStream(Context& ctx, const InkSample& sample, u32 size) {
   if (isFirst && hasLabelList() && labels_.empty()) return ctx.fail(ErrorInvalidOperation, LastVersionWithLabels);
   if (isFirst && !writePreamble(ctx)) return false;
   const u64 totalLength = offsetPlace(sampleCount_ + 1) + HeaderSize + size;
-  if (version_ <= NarrowVersion && totalLength > UINT32_MAX) return ctx.fail(ErrorCapacityExhausted, size);
+  if (version_ <= NarrowVersion && totalLength >= u32(TooLong) << 24) return ctx.fail(ErrorCapacityExhausted, size);
   const StreamPlaces places = {ctx, stream_};
-  // An old count that is half written over would pass for a smaller one. So the data length first becomes one that no
-  // stream can hold. Its highest byte is enough for that, and a single byte can't break off half way.
-  constexpr u8 TooLong = 0xFF;
   if (!lacksIndex_ && !places.write(dataStart_ - 1, &TooLong, 1)) return false;
   lacksIndex_ = true;
 
@@ -312,14 +315,12 @@ bool InkArchive::readArchivedSample(Context& ctx, u64 index, Object* sample) {
 
 // ---- completing ----
 
-/// The count comes last. Until then one that no stream can hold stands in its place, so that an index that was broken
-/// off is never believed.
+/// The data length comes last, and its highest byte after the others, so an index that was broken off is never
+/// believed.
 bool InkArchive::writeIndex(Context& ctx) {
   const StreamPlaces places = {ctx, stream_};
   const u32 size = numberSize();
-  if (!places.writeNumber(dataEnd(), size, UINT64_MAX) || !places.writeNumber(dataStart_ - size, size, dataLength_)) {
-    return false;
-  }
+  if (!places.write(dataStart_ - 1, &TooLong, 1) || !places.writeNumber(dataEnd(), size, sampleCount_)) return false;
   u64 offset = 0;
   for (u64 i = 0; i < sampleCount_; i++) {
     const u64 length =
@@ -331,7 +332,7 @@ bool InkArchive::writeIndex(Context& ctx) {
       !places.writeNumber(offsetof(ArchiveBlockHeader, size), size, offsetPlace(sampleCount_) - HeaderSize)) {
     return false;
   }
-  return places.writeNumber(dataEnd(), size, sampleCount_);
+  return places.writeNumber(dataStart_ - size, size, dataLength_);
 }
 
 void InkArchive::destroy(Context& ctx) {

@@ -8,8 +8,8 @@
 //   sample count
 //   offsets        of each record from the first
 //
-// New records are written over count and offsets. An archive that lacks them can only be opened for appending, which
-// finds its whole records again and completes it.
+// New records are written over count and offsets; the data length is then one that no stream can hold. An archive that
+// lacks them can only be opened for appending, which finds its whole records again and completes it.
 #pragma once
 
 #include "ink/samples/sample.h"
