@@ -263,6 +263,13 @@ const Rule Rules[] = {
      {{"a", 0.25}, {"b", 0.5}},
      [](Bench& b) { prune(b, 0, 4, 4); },
      {{"b", Half + 3 * 85173}}},
+    {"what would be impossible then is no last resort",
+     {{Enclosing}},
+     [](Bench& b) {
+       b.parameters.specialLabelPriors[InkCandidateParameters::RoundnessExponent] = f32(CostImpossible - 85173) / Half;
+       b.view->shapeDescriptors = {0.5f};
+     },
+     {}},
 
     {"where ink may be unreadable no label is a last resort",
      {{"a", 0}, {NoCharacter}},
@@ -445,6 +452,16 @@ TEST_F(InkCostsTest, DetailsAreRawOrCalibrated) {
     b.parameters.weightCalibration.setCell(1, 0, {.slope = 8});
   };
   EXPECT_NEAR(detailsWith(weights)[0], logistic(2) + logistic(0.575 * 0.125) - 1, 1e-6);
+
+  // Whatever the networks say, the last resort resembles nothing.
+  for (const u8 isRaw : {0, 1}) {
+    const auto lastResort = [&](Bench& b) {
+      prune(b, 0, 65535, 65535);
+      b.filterOut(Enclosing);
+      b.attachment.noCandidateTrim = isRaw;
+    };
+    EXPECT_EQ(detailsWith(lastResort, "a"), (std::array{0.0f, 0.0f, 0.0f}));
+  }
 
   // Beside class networks it is the output's sum, here 8 + ln share, on a fixed curve.
   const auto logScores = [](Bench& b) {

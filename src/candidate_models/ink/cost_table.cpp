@@ -29,11 +29,11 @@ void LabelOrder::pruneCostTable(std::span<Cost> costs, const PruningRule& rule) 
     const i64 threshold = entryOf(thresholdOf(rule), 0);
     firstGone = std::partition(entries_.begin(), entries_.end(), [=](i64 entry) { return entry < threshold; });
     std::for_each(firstGone, entries_.end(), [&](i64 entry) { costs[Label(entry)] = CostImpossible; });
-    isLastResort_ = firstGone == entries_.begin();
-    if (isLastResort_) {
+    if (firstGone == entries_.begin()) {
       std::iter_swap(firstGone, std::min_element(entries_.begin(), entries_.end()));
-      costs[Label(*firstGone)] = cappedCost((*firstGone >> LabelBits) + LastResortCost);
-      firstGone++;
+      const i64 cost = (*firstGone >> LabelBits) + LastResortCost;
+      isLastResort_ = cost < CostImpossible;
+      if (isLastResort_) costs[Label(*firstGone++)] = Cost(cost);
     }
     if (costs[gapEntry] >= CostFloor) costs[gapEntry] = CostImpossible;
   }

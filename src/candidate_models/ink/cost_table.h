@@ -21,7 +21,7 @@ class LabelOrder {
   bool init(Context& ctx, u32 entryCount) { return entries_.reserve(ctx, entryCount); }
 
   /// The table's last three entries are the gap and the two quotes. Only what stays is sorted. When the rule would
-  /// leave nothing, the cheapest stays and costs much more.
+  /// leave nothing, the cheapest stays and costs much more, unless that makes it impossible.
   void pruneCostTable(std::span<Cost> costs, const PruningRule&);
 
   u32 count() const { return entries_.count(); }

@@ -159,7 +159,10 @@ bool NodeScorer::fillFromNetworks(Context& ctx, CandidateState& state, u32 node,
       !rankAndWeight(ctx, state, tables, measureOfInk(span))) {
     return false;
   }
-  fillCandidateDetails(ctx, state, twoTables ? OutputSet::Second : OutputSet::First);
+  // The ink does not resemble a label that stayed as the last resort: its details stay 0, and trimming drops it.
+  if (!labelOrder_.isLastResort()) {
+    fillCandidateDetails(ctx, state, twoTables ? OutputSet::Second : OutputSet::First);
+  }
   if (trims() && !attachment_.noCandidateTrim && !trimCandidates(ctx, state, tables)) return false;
   normalizeCandidates(ctx, state);
   return true;
@@ -242,9 +245,8 @@ bool NodeScorer::trimCandidates(Context& ctx, CandidateState& state, Tables tabl
   const auto setCost = [&](Label label, Cost cost) { tables.primary[label] = tables.listed[label] = cost; };
   const std::span<const Candidate> candidates = states_.candidates(state);
   const f32 threshold = options_->gapThreshold;
-  const bool hasNone = candidates.empty() || labelOrder_.isLastResort();
-  const f32 surest = hasNone ? 0 : states_.detailOf(candidates[0], 0);
-  if (hasNone || threshold > surest) state.candidateCount = 0;
+  const f32 surest = candidates.empty() ? 0 : states_.detailOf(candidates[0], 0);
+  if (threshold > surest) state.candidateCount = 0;
   for (u32 rank = state.candidateCount; rank-- > 0;) {
     const Candidate& candidate = candidates[rank];
     const f64 odds = ctx.maths->hostExp(f64(candidates[0].score - candidate.score) / CostUnit);
