@@ -321,17 +321,28 @@ TEST_F(SamplesTest, oldTextsAreIndicesIntoTheLabels) {
     u16 version;
     Bytes text;
     std::string expected;
-  } cases[] = {{256, bytesOf(i16(2), u8(1), u8(0)), "éa"},
+  } cases[] = {{0, bytesOf(i16(1), u8(1)), "é"},
+               {256, bytesOf(i16(2), u8(1), u8(0)), "éa"},
                {256, bytesOf(i16(-2)), ""},
                {257, bytesOf(i16(1), u8(0)), "a"},
                {258, bytesOf(i16(-2), u16(0), u16(1)), "aé"},
                {258, bytesOf(i16(1), u8(2)), "refused"}};
   for (const auto& [version, text, expected] : cases) {
     const Bytes record = bytesOf(u16(0xFEBB), version, u32(2 + text.size()), u16(0)) + text;
-    MemoryArchive stream(bytesOf(u16(0xFEBA), u16(257), 1, u8(9), u16(2), u16('a'), u16(0xE9), u64(record.size())) +
-                         record + bytesOf(u64(1), u64(0)));
-    const Owned<InkSample> sample = sampleNumber(3);
-    EXPECT_EQ(open(stream)->readArchivedSample(ctx, 0, sample.get()) ? sample->text() : "refused", expected);
+    const Bytes archive = bytesOf(u16(0xFEBA), u16(257), 1, u8(9), u16(2), u16('a'), u16(0xE9), u64(record.size())) +
+                          record + bytesOf(u64(1), u64(0));
+    const auto textIn = [&](const Bytes& bytes) {
+      MemoryArchive stream(bytes);
+      const Owned<InkSample> sample = sampleNumber(3);
+      return open(stream)->readArchivedSample(ctx, 0, sample.get()) ? std::string(sample->text()) : "refused";
+    };
+    EXPECT_EQ(textIn(archive), expected) << version;
+    // They stay when a program adds a sample, and is killed at any of the 68 bytes that it writes.
+    for (size_t kept = 0; kept <= 68; kept++) {
+      DiskOfKilledProgram killed(archive, kept);
+      ASSERT_TRUE(add(open(killed, 1), 1, 2)) << version;
+      ASSERT_EQ(textIn(repaired(killed.disk)), expected) << version << " " << kept;
+    }
   }
 }
 
@@ -424,6 +435,15 @@ TEST_F(SamplesTest, aSampleThatBreaksOffIsNone) {
       ASSERT_EQ(found, expected) << kept;
     }
   }
+  // A copy that lost its end still says where its index was, and there may lie such points soon.
+  MemoryArchive stream(archiveOf(1));
+  ASSERT_TRUE(open(stream, 1)->addArchivedSample(ctx, large.get()));
+  MemoryArchive copy(Bytes(stream.bytes().begin(), stream.bytes().begin() + 500));
+  const Owned<InkArchive> unfinished = open(copy, 1);
+  for (const InkSample* sample : {small.get(), small.get(), large.get()}) {
+    ASSERT_TRUE(unfinished->addArchivedSample(ctx, sample));
+  }
+  EXPECT_EQ(checkSamples(copy.bytes()), -1);
 }
 
 /// A few programs after one another add samples to an archive, and many are killed. Now and then the disk damages some

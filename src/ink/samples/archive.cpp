@@ -9,7 +9,9 @@ namespace tavorine {
 namespace {
 
 constexpr u16 ArchiveTag = 0xFEBA, RecordTag = 0xFEBB;
-constexpr u16 FirstRecordVersion = 256;
+/// From this version on a record's header is certain. Points that are left of a broken-off sample can look like older
+/// ones: (65211, 9) like one of version 0, (-325, 9) of version -1.
+constexpr i16 FirstCertainVersion = 256;
 
 struct ArchiveBlockHeader {
   u16 tag, version;
@@ -48,13 +50,11 @@ struct StreamPlaces {
   bool writeNumber(u64 place, u32 size, u64 number) const { return write(place, &number, size); }
 
   /// The bytes of the record that begins here, with its header; 0 unless there is one that stops by `end`. No sample is
-  /// empty; what looks like an empty record is a sample count. Points that are left of a broken-off sample, such as
-  /// (-325, 9) or (65211, 9), can look like a header too, but then the version is negative or 0.
+  /// empty; what looks like an empty record is a sample count.
   u64 recordLength(u64 place, u64 end, ArchiveBlockHeader* found = nullptr) const {
     ArchiveBlockHeader header;
     if (place > end || end - place < HeaderSize || !read(place, &header, HeaderSize)) return 0;
-    if (header.tag != RecordTag || i16(header.version) < FirstRecordVersion) return 0;
-    if (header.size == 0 || header.size > end - place - HeaderSize) return 0;
+    if (header.tag != RecordTag || header.size == 0 || header.size > end - place - HeaderSize) return 0;
     if (found) *found = header;
     return u64(HeaderSize) + header.size;
   }
@@ -62,10 +62,16 @@ struct StreamPlaces {
   struct Records {
     u64 count, length, lastLength;
   };
-  /// Those that follow one another from here on.
+  /// Those that follow one another from here on. New ones are added behind old ones, so what looks like an old one
+  /// behind a new one is a point.
   Records recordsFrom(u64 place, u64 end) const {
     Records records = {};
-    while (const u64 length = recordLength(place + records.length, end)) {
+    ArchiveBlockHeader header;
+    bool anyCertain = false;
+    while (const u64 length = recordLength(place + records.length, end, &header)) {
+      const bool isCertain = i16(header.version) >= FirstCertainVersion;
+      if (anyCertain && !isCertain) break;
+      anyCertain = isCertain;
       records.count++;
       records.length += length;
       records.lastLength = length;
@@ -83,7 +89,7 @@ struct StreamPlaces {
       for (u32 i = 0; i + Overlap < count; i++) {
         ArchiveBlockHeader header;
         if ((bytes[i] | bytes[i + 1] << 8) == RecordTag && recordLength(place + i, end, &header) != 0 &&
-            header.version <= InkSample::formatVersion) {
+            header.version >= FirstCertainVersion && header.version <= InkSample::formatVersion) {
           return true;
         }
       }
@@ -253,7 +259,7 @@ bool InkArchive::addOnStream(Context& ctx, const InkSample& sample, u32 size) {
   const u64 totalLength = offsetPlace(sampleCount_ + 1) + HeaderSize + size;
   if (version_ <= NarrowVersion && totalLength >= u32(TooLong) << 24) return ctx.fail(ErrorCapacityExhausted, size);
   const StreamPlaces places = {ctx, stream_};
-  if (!lacksIndex_ && !places.write(dataStart_ - 1, &TooLong, 1)) return false;
+  if (!isFirst && !places.write(dataStart_ - 1, &TooLong, 1)) return false;
   lacksIndex_ = true;
 
   // Old bytes would pass for the rest of a record that breaks off. Where there are any, its tag comes last.
