@@ -290,10 +290,11 @@ TEST_F(CuttersTest, SlicesOfDrawnShapes) {
     ASSERT_TRUE(cutter.cut(ctx, view->ink, group.firstStroke, group.lastStroke)) << what;
     EXPECT_EQ(slicesOf(cutter), expected) << what;
   }
-  for (const auto& [strokes, error] :
-       {std::pair(Strokes{{}}, ErrorNone), {{{{0, 0}, {2e8f, 0}}}, ErrorCapacityExhausted}}) {
-    write(strokes);
-    EXPECT_FALSE(cutter.cut(ctx, view->ink, 1, 1));
+  for (const auto& [strokes, error] : {std::pair(Strokes{{}}, ErrorNone),
+                                       {{{{0, 0}, {2e8f, 0}}}, ErrorCapacityExhausted},
+                                       {{Pen().go(0, 1, 299), Pen(2e5f)}, ErrorCapacityExhausted}}) {
+    const InkSegment& group = write(strokes);
+    EXPECT_FALSE(cutter.cut(ctx, view->ink, group.firstStroke, group.lastStroke));
     EXPECT_EQ(cutter.sliceCount(), 0u);
     EXPECT_EQ(engine.lastError(), error);
   }

@@ -11,6 +11,7 @@ namespace {
 
 constexpr f32 PointsPerSlice = 27.5f;
 constexpr f64 MostColumns = 1 << 27;  ///< half a gigabyte; a line whose small letters are a million wide has fewer
+constexpr u32 MostSlices = 1 << 20;   ///< lines have far fewer, but dots that lie far apart could ask for gigabytes
 
 i64 columnOf(f32 x) {
   return roundTo<i32>(f64(x));
@@ -93,6 +94,7 @@ bool SliceCutter::cut(Context& ctx, const WideSequenceList& ink, u32 firstStroke
 
   const f32 width = PointsPerSlice * f32(coverage.coveredColumns()) / f32(points.size());
   const u32 nominalCount = std::max(1u, roundTo<u32>(f64((box.maxX - box.minX) / width)));
+  if (nominalCount > MostSlices) return ctx.fail(ErrorCapacityExhausted);
   Array<i64> cuts;  // the first column of each slice but the first
   if (!cuts.reserve(ctx, nominalCount - 1)) return false;
   for (u32 slice = 1; slice < nominalCount; slice++) {

@@ -9,7 +9,7 @@ namespace tavorine {
 
 class SliceCutter {
  public:
-  /// False, and no slices, for ink without points and without memory.
+  /// False, and no slices, for ink without points, for much too wide ink, and without memory.
   bool cut(Context&, const WideSequenceList& ink, u32 firstStroke, u32 lastStroke);
   void clear() { sliceEnds_.clear(); }
 
