@@ -31,7 +31,8 @@ class InkArchive {
   explicit operator bool() const { return bool(archive_); }  ///< whether it could be opened
   u64 count() const;
   bool add(const RecordedInk&);
-  /// Nothing for a damaged sample; the others can be read if the archive was complete.
+  /// Nothing for a sample that can't be read; the others can be if the archive was complete. There is no checksum: a
+  /// damaged point or letter may come back as another.
   std::optional<RecordedInk> read(u64 index);
 
  private:

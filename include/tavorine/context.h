@@ -27,7 +27,7 @@ inline const void* const AnsweredWithoutTable = reinterpret_cast<const void*>(ui
 struct HostEnvironment {
   /// 16-byte aligned, contents undefined; a count of 0 gives a block all the same. Null: no memory.
   void* (*allocate)(Context&, size_t elementSize, size_t count);
-  /// On failure the old block stays valid and unchanged.
+  /// A null block asks for a new one. On failure the old block stays valid and unchanged.
   void* (*reallocate)(Context&, void* block, size_t elementSize, size_t count);
   void (*freeMemory)(Context&, void* block);
   void* (*copyElements)(Context&, void* to, const void* from, size_t elementSize, size_t count);
@@ -69,6 +69,7 @@ struct TypeRuntime {
   void* unusedToo[3];
   Object* (*allocateObject)(Context&, Class*);  ///< zeroed, method table set, not initialised
   void (*freeObject)(Context&, Object*);        ///< frees without destroying
+  /// A type without a default initialiser gets the one for blocks, with null and 0.
   Object* (*newObject)(Context&, Class*);
   void (*releaseObject)(Context&, Object*);
   Object* (*newObjectFromBlock)(Context&, Class*, const void* block, u32 bytes);

@@ -258,7 +258,8 @@ static_assert(offsetof(HostFilterSet::Methods, unmark) == 7 * sizeof(void*));
 
 // ---- recognizers and ink ----
 
-/// The first part of every ink recognizer. It records the user's input and delivers it to the current target.
+/// The first part of every ink recognizer. It records the user's input and delivers it to the current target. Its class
+/// must answer the interface `ChangeNotification`, which the first run calls.
 struct HostRecognizerRoot : SharedObject {
   static constexpr u32 typeId = 31;
   struct Statics {
@@ -309,6 +310,7 @@ struct HostInkReader {
 inline constexpr u32 HostInkInputId = 103, HostFloatInkId = 104, HostInt16InkId = 106, HostMixedInputId = 107,
                      HostInputRecorderId = 108;
 
+/// Takes input through the tables of ink_input.h and plays it back. Recognizers make one for their second run.
 struct HostInputRecorder : SharedObject {
   static constexpr u32 typeId = HostInputRecorderId;
   struct Methods {

@@ -21,8 +21,9 @@ enum InkInputId : u32 {
 /// What the host says of the input that follows. Such a group lasts until the next one begins: nothing else ends it.
 enum class InkGroupClass : u32 {
   Enclosure = 0x01000000,  ///< results tell it apart, as any other number; it groups nothing
-  Character = 0x02000000,  ///< one character, as in a cell of a form; a whole word may come out as one letter. Several
-                           ///< groups in a row are a word: with a model bundle, type the blank of an empty cell
+  Character = 0x02000000,  ///< one character, as in a cell of a form; a whole word may come out as one letter. Begin
+                           ///< one for every cell: an empty one between two filled ones leaves a blank, and several
+                           ///< groups in a row are a word
   Word,                    ///< one word
   Line,                    ///< writing on one line
   Text,                    ///< any writing, as without groups; guides do not count

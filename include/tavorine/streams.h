@@ -1,5 +1,8 @@
 // Streams: all numbers are little-endian, blocks nest, reading stays inside the innermost one, and padding goes by the
 // position from where the stream was opened.
+//
+// Block headers, alphabets and filter sets are stored by the host. One that is to load the shipped models must give
+// them the same forms; `host/runtime/` in the sources shows these.
 #pragma once
 
 #include "tavorine/object_model.h"
@@ -78,7 +81,8 @@ struct StreamWriter : Object {
   u32 option;  ///< bit 2: packed lexicon graphs; from bit 3 on their page size in bytes
 };
 
-/// Interface 17: what can be stored. `writeObject` always asks for the size before it saves.
+/// Interface 17: what can be stored. `writeObject` always asks for the size before it saves. That may be more than
+/// `save` writes, so a block's size must be set at its end.
 struct Persistable {
   static constexpr u32 interfaceId = 17;
   i32 (*load)(Context&, Object*, StreamReader*, u32 storedVersion);
