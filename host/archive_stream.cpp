@@ -1,6 +1,7 @@
 #include "host/archive_stream.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstring>
 
 #include "host/runtime/memory.h"
@@ -14,8 +15,10 @@ constinit const ArchiveStream::Methods Archive::table = {
                .getClass = [](Context&, const Object*) -> Class* { return nullptr; }},
     .position = [](Context&, ArchiveStream* stream) { return self(stream).position_; },
     .seek = [](Context& ctx, ArchiveStream* stream, u64 offset, u32 origin) -> i32 {
-      if (!self(stream).isOpen()) return bool(ctx.fail(ErrorNoTarget));  // or it would pass for an empty one
-      return self(stream).seek(offset, origin) || bool(ctx.fail(ErrorInvalidArgument, uintptr_t(offset)));
+      Archive& archive = self(stream);
+      // Or it would pass for an empty one.
+      if (!archive.isOpen()) return runtime::failBecause(ctx, ErrorNoTarget, archive.whyClosed_);
+      return archive.seek(offset, origin) || bool(ctx.fail(ErrorInvalidArgument, uintptr_t(offset)));
     },
     .read = [](Context&, ArchiveStream* stream, void* to, u32 count) -> u32 {
       Archive& archive = self(stream);
@@ -65,7 +68,8 @@ FileArchive::FileArchive(const std::filesystem::path& path, Access access) : Arc
   if (access != ReadOnly) mode |= std::ios::out;
   if (access != ReadOnly && !std::filesystem::exists(path, error)) mode |= std::ios::trunc;
   if (access != ReadOnly) file_.pubsetbuf(nullptr, 0);  // what was written stays when the program is killed
-  file_.open(path, mode);
+  const bool isFolder = std::filesystem::is_directory(path, error);  // it would open, and then fail to be read
+  if (isFolder || !file_.open(path, mode)) whyClosed_ = std::strerror(isFolder ? EISDIR : errno);
   const auto end = file_.is_open() ? std::streamoff(file_.pubseekoff(0, std::ios::end)) : 0;
   filePosition_ = size_ = end > 0 ? u64(end) : 0;
 }
@@ -80,8 +84,9 @@ bool FileArchive::moveTo(u64 position, bool forWriting) {
 
 u32 FileArchive::readAt(u64 position, void* to, u32 count) {
   if (!moveTo(position, false)) return 0;
-  const u32 read = u32(file_.sgetn(static_cast<char*>(to), std::streamsize(count)));
-  filePosition_ += read;
+  // A disk that can't be read throws here, and nobody knows where the file stands then.
+  const u32 read = orOutOfMemory([&] { return u32(file_.sgetn(static_cast<char*>(to), std::streamsize(count))); });
+  filePosition_ = read != 0 ? position + read : UINT64_MAX;
   return read;
 }
 

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <fstream>
+#include <string>
 #include <vector>
 
 #include "tavorine/streams.h"
@@ -27,6 +28,8 @@ class Archive : public ArchiveStream {
   virtual u32 readAt(u64 position, void* to, u32 count) = 0;
   virtual u32 writeAt(u64 position, const void* from, u32 count) = 0;
   virtual bool flush() { return true; }
+
+  std::string whyClosed_;  ///< what the system said when it could not be opened
 
  private:
   static const Methods table;

@@ -246,11 +246,11 @@ bool Engine::isReady(const Object& object) {
   return !operations || operations->isReady(context(), object.get()) != 0;
 }
 
-bool Engine::compile(Object& object, const Progress& progress) {
+bool Engine::compile(Object& object, Progress progress) {
   const auto* operations = operationsOf<AttachableInterface>(context(), object);
   if (!operations) return false;
-  return operations->compile(context(), object.get(), progress ? &passProgress : nullptr,
-                             const_cast<Progress*>(&progress)) != 0;
+  const Used<tavorine::Object> compiled(context(), object.get());  // the callback may close it
+  return operations->compile(context(), compiled.get(), progress ? &passProgress : nullptr, &progress) != 0;
 }
 
 bool Engine::reopen(Object& object) {

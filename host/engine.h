@@ -45,7 +45,8 @@ struct EngineOptions {
 };
 
 /// Called with the progress and its scale; false cancels. A cancelled run leaves no result, and the next one reads
-/// everything anew: while somebody writes on a long page, let runs end and then add what came meanwhile.
+/// everything anew: while somebody writes on a long page, let runs end and then add what came meanwhile. Inside the
+/// callback input may be added and the recognizer closed. Change it in other ways only after the run.
 using Progress = std::function<bool(i32 done, i32 scale)>;
 
 /// An object of the engine, held by its handle, which closes with this. It may outlive the engine and is empty then.
@@ -86,7 +87,8 @@ struct AlphabetEntry {
 
 /// One reading of the input. Scores lie between 0 and 1 and compare the readings of one input; together they may be
 /// more than 1. Of English words with a score above 0.8 about 95 in 100 are right, below 0.65 half. The second score
-/// belongs to the least certain letter.
+/// belongs to the least certain letter. It is 0 where nothing in the ink speaks for that letter, as when a field for
+/// digits was merely touched.
 struct Candidate {
   std::string text;
   f32 score, secondScore;
@@ -130,6 +132,9 @@ class Input {
   /// line of its own.
   template <class T>
   bool stroke(std::span<const Point<T>> points, std::optional<u32> tag = {});
+  /// Between typed text and ink belongs a blank, unless a mark closes behind the ink or opens before it, as in `word.`
+  /// and `(word`. `Name:` right before ink, or one of `/ & = + @ -` beside it, costs nearly one word in four.
+  ///
   /// Letters with accents are single code points, such as U+00FC. Typed text has no place on the page, so type the
   /// line break beside it, too. What is added later is read behind it, even a dot or a word that belongs before it: for
   /// these clear the input and add all again in reading order.
@@ -195,7 +200,8 @@ class Engine {
   // ---- stored objects ----
 
   Object load(std::span<const u8>);
-  /// The engine keeps the bytes until it ends, and the object reads from them.
+  /// The engine keeps the bytes until it ends, and the object reads from them. Of lexicons it takes only those that
+  /// were saved with the writer option 4, so not `english.res`.
   Object loadResident(std::vector<u8>);
   Object loadFile(const std::filesystem::path&);
   std::optional<std::vector<u8>> save(Object&, u32 writerOption = 0);
@@ -207,13 +213,16 @@ class Engine {
   /// Lexicons and grammars are filled, compiled and then added to a recognizer. Only lexicons can be opened again, and
   /// they need a first word before they can be compiled.
   bool isReady(const Object&);
-  bool compile(Object&, const Progress& = {});
+  bool compile(Object&, Progress = {});
   bool reopen(Object&);
   /// Own words go into a lexicon beside `english.res`. Without that, lines also need a `Language`, and nothing but the
   /// own words is read then:
   ///
   ///   host::Object language = engine.create(TypeId::Language);
   ///   engine.addResource(recognizer, language);
+  ///
+  /// With own words or a grammar alone, any other typed word or mark leaves no text at all: for `text("Date: ")` before
+  /// a date add `english.res`, too.
   ///
   /// A recognizer has one model: another takes its place. Once it has run, make a new recognizer instead: the width of
   /// the search stays that of the first model. It takes 128 lexicons and grammars; `english.res` has two.
@@ -223,7 +232,7 @@ class Engine {
   // ---- recognition ----
 
   Input input(Object& recognizer);
-  bool run(Object& recognizer, const Progress& = {});
+  bool run(Object& recognizer, Progress = {});
   /// The next run starts again with all input there is.
   bool restart(Object& recognizer);
   /// For a new page. Resolution and flags go on to hold while the buffers are kept, and guides of classifiers such as

@@ -1,6 +1,7 @@
 // How an engine's user writes into a recognizer and runs it.
 #include <cmath>
 
+#include "core/object/held.h"
 #include "host/engine.h"
 #include "host/runtime/recognizer_root.h"
 #include "host/runtime/state.h"
@@ -109,14 +110,14 @@ Input Engine::input(Object& recognizer) {
   return {context(), takesInput ? recognizer.as<HostRecognizerRoot>() : nullptr};
 }
 
-bool Engine::run(Object& recognizer, const Progress& progress) {
+bool Engine::run(Object& recognizer, Progress progress) {
   Context& ctx = context();
-  const auto* operations = recognizer ? interfaceOf<SingleRunInterface>(ctx, recognizer.get()) : nullptr;
+  // The callback may close the recognizer, and end both the caller's Object and itself. So we hold our own.
+  const Used<tavorine::Object> running(ctx, recognizer.get());
+  const auto* operations = running ? interfaceOf<SingleRunInterface>(ctx, running.get()) : nullptr;
   if (!operations) return ctx.fail(ErrorInvalidOperation, recognizer.handle());
-  if (operations->run(ctx, recognizer.get(), progress ? &passProgress : nullptr, const_cast<Progress*>(&progress))) {
-    return true;
-  }
-  runtime::markChanged(ctx, recognizer.get());
+  if (operations->run(ctx, running.get(), progress ? &passProgress : nullptr, &progress)) return true;
+  runtime::markChanged(ctx, running.get());
   return false;
 }
 

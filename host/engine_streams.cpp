@@ -60,8 +60,9 @@ bool Engine::saveFile(Object& object, const std::filesystem::path& path, u32 wri
     file.close();
     if (file) std::filesystem::rename(unfinished, path, error);
     if (file && !error) return true;
+    const std::string reason = file ? error.message() : std::strerror(errno);
     std::filesystem::remove(unfinished, error);
-    return bool(context().fail(ErrorProcessingFailed));
+    return failBecause(context(), ErrorProcessingFailed, reason);
   });
 }
 

@@ -5,6 +5,7 @@
 
 #include "core/object/stored_form.h"
 #include "host/archive_stream.h"
+#include "host/error_text.h"
 #include "support/stored_form_sweep.h"
 
 namespace tavorine {
@@ -268,13 +269,20 @@ TEST_F(Streams, FilesHoldObjectsAndArchives) {
   const auto folder = std::filesystem::temp_directory_path() / ("streams_test" + std::to_string(engine.handle()));
   std::filesystem::remove_all(folder);
   host::Object crate = engine.adopt(stack(ctx, 3).give());
-  EXPECT_FALSE(engine.saveFile(crate, folder / "crate"));
+  const auto whyNotSaved = [&](const std::filesystem::path& path) {
+    return engine.saveFile(crate, path) ? "saved" : host::lastErrorText(engine);
+  };
+  EXPECT_EQ(whyNotSaved(folder / "crate"), "No such file or directory");
+  EXPECT_EQ(engine.lastError(), ErrorProcessingFailed);
   EXPECT_FALSE(engine.loadFile(folder / "crate"));
   ASSERT_TRUE(std::filesystem::create_directory(folder));
   engine.clearError();
   EXPECT_FALSE(engine.loadFile(folder));
   EXPECT_EQ(engine.lastError(), ErrorInvalidArgument);
+  EXPECT_EQ(whyNotSaved(folder), "Is a directory");
   EXPECT_TRUE(engine.saveFile(crate, folder / "crate"));
+  std::filesystem::create_symlink("/dev/full", folder / "crate.new");
+  EXPECT_EQ(whyNotSaved(folder / "crate"), "No space left on device") << "the old file stays";
   host::Object loaded = engine.loadFile(folder / "crate");
   ASSERT_TRUE(loaded);
   EXPECT_EQ(engine.save(loaded), engine.save(crate));
@@ -301,6 +309,9 @@ TEST_F(Streams, FilesHoldObjectsAndArchives) {
   EXPECT_EQ(std::filesystem::file_size(folder / "archive"), 7u);
   host::FileArchive reopened(folder / "archive", host::Archive::ReadOnly);
   EXPECT_EQ(reopened.methods->write(ctx, &reopened, "x", 1), 0u);
+  host::FileArchive unreadable("/proc/self/mem", host::Archive::ReadOnly);  // at 0 there is no memory
+  u8 byte;
+  EXPECT_EQ(unreadable.methods->read(ctx, &unreadable, &byte, 1), 0u);
   std::filesystem::remove_all(folder);
 }
 

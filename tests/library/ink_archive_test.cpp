@@ -3,6 +3,7 @@
 
 #include <unistd.h>
 
+#include "host/error_text.h"
 #include "ink/samples/archive.h"
 #include "ink/samples/distorter.h"
 #include "library_fixture.h"
@@ -92,9 +93,13 @@ TEST_F(InkArchiveTest, givesAnApplicationItsInkBack) {
   for (u32 i = 0; i < 2; i++) EXPECT_EQ(archive.read(i), inks[i]);
   EXPECT_EQ(archive.read(2), std::nullopt);
 
-  host::FileArchive missing(path + "_missing", host::FileArchive::ReadOnly);
-  EXPECT_FALSE(host::InkArchive(engine, missing));
-  EXPECT_EQ(engine.lastError(), ErrorNoTarget);
+  for (const auto& [name, reason] :
+       {std::pair{path + "_missing", "No such file or directory"}, {testing::TempDir(), "Is a directory"}}) {
+    host::FileArchive file(name, host::FileArchive::ReadOnly);
+    EXPECT_FALSE(host::InkArchive(engine, file));
+    EXPECT_EQ(engine.lastError(), ErrorNoTarget);
+    EXPECT_EQ(host::lastErrorText(engine), reason);
+  }
 }
 
 TEST_F(InkArchiveTest, offersTheDistorter) {

@@ -120,6 +120,28 @@ TEST_F(ReadingAgainTest, goesOnWithinAWord) {
   }
 }
 
+TEST_F(ReadingAgainTest, mayBeClosedWhileItReads) {
+  for (const auto& [isFirstRun, goesOn] : {std::pair{true, true}, {true, false}, {false, true}, {false, false}}) {
+    u32 place = 0;
+    for (bool isClosed = true; isClosed;) {  // in each call of the callback in turn
+      std::optional<host::Object> reader = recognizerWith(lexical);
+      ASSERT_TRUE(isFirstRun || add(*reader, strokes.first(1)) == "lo");
+      ASSERT_TRUE(engine.input(*reader).stroke<f32>(strokes[1]));
+      isClosed = false;
+      u32 left = ++place;
+      const bool isRead = engine.run(*reader, [&](i32, i32) {
+        if (--left != 0) return true;
+        reader.reset();
+        isClosed = true;
+        EXPECT_EQ(engine.liveObjects(TypeId::FullRecognizer), 1u) << "it ended during its run";
+        return goesOn;
+      });
+      EXPECT_EQ(isRead, goesOn || !isClosed);
+    }
+    EXPECT_GT(place, 3u);
+  }
+}
+
 /// Asks the candidate decoder what a search would, after a run in which all words were kept.
 class KeptWordsTest : public ReadingAgainTest {
  protected:

@@ -198,6 +198,16 @@ TEST_F(RegexGrammarTest, CompilesOnce) {
   EXPECT_TRUE(isNotReady(engine.compile(failed)) && isNotReady(defineMain(*failed.as<RegexResource>(), "a")));
 }
 
+TEST_F(RegexGrammarTest, MayBeClosedWhileItIsCompiled) {
+  ASSERT_TRUE(defineMain(grammar, "a"));
+  EXPECT_TRUE(engine.compile(object, [&](i32, i32) {
+    object.close();
+    EXPECT_EQ(engine.liveObjects(RegexResource::typeId), 1u);
+    return true;
+  }));
+  EXPECT_EQ(engine.liveObjects(RegexResource::typeId), 0u);
+}
+
 TEST_F(RegexGrammarTest, PricesFirstSymbols) {
   Context& ctx = engine.ctx;
   // What a definition is extended by has a weight of its own.
