@@ -31,9 +31,10 @@ demo:
 	$(call build,release,,demo)
 	@build/release/tools/demo $(INK)
 
+# The path may have blanks. A ~ that the caller's shell has left there would stay in quotes.
 install:
 	$(call build,release,,TavorineHWR TavorineHost)
-	cmake --install build/release --prefix $(PREFIX)
+	cmake --install build/release --prefix "$(PREFIX:~/%=$(HOME)/%)"
 
 # The whole suite, once as shipped and once with address and undefined-behaviour checks; then an installed copy.
 test: release test-checked

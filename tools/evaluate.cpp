@@ -296,11 +296,11 @@ int main(int argc, char** argv) try {
   for (const std::filesystem::path path : arguments.files) {
     std::vector<LabelledInk> inks = readLabelledInk(path);
     if (arguments.has("--habit")) inks = withHabit(arguments.text("--habit"), inks);
-    const auto words =
-        std::ranges::partition(inks, [](const LabelledInk& ink) { return charactersOf(ink.label).size() == 1; });
+    const auto isCharacter = [](const LabelledInk& ink) { return charactersOf(ink.label).size() == 1; };
+    const auto words = std::partition(inks.begin(), inks.end(), isCharacter);
     std::printf("%s\n", path.filename().c_str());
-    if (words.begin() != inks.begin()) judgeCharacters(reader, {inks.begin(), words.begin()}, showsErrors);
-    if (!words.empty()) judgeWords(reader, words, showsErrors);
+    if (words != inks.begin()) judgeCharacters(reader, {inks.begin(), words}, showsErrors);
+    if (words != inks.end()) judgeWords(reader, {words, inks.end()}, showsErrors);
   }
   rusage usage;
   getrusage(RUSAGE_SELF, &usage);

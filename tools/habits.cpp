@@ -70,8 +70,8 @@ size_t writeLast(LabelledInk& line, size_t number) {
     const f32 left = extentOf(stroke).left;
     return 1 + size_t(std::ranges::count_if(gaps, [&](const Extent& gap) { return gap.right <= left; }));
   };
-  return std::ranges::stable_partition(line.strokes, [&](const Stroke& stroke) { return wordOf(stroke) != number; })
-      .size();
+  const auto isOther = [&](const Stroke& stroke) { return wordOf(stroke) != number; };
+  return size_t(line.strokes.end() - std::stable_partition(line.strokes.begin(), line.strokes.end(), isOther));
 }
 
 /// The first line may be a heading.

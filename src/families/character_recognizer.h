@@ -13,7 +13,7 @@ namespace tavorine {
 
 struct ClassModel;
 struct ClassifierResource;
-struct LabelFilterResource;
+class LabelFilterResource;
 struct LinguisticGraph;
 struct LabelSet;
 class NeuralNetwork;

@@ -92,7 +92,7 @@ int main(int argc, char** argv) {
   using namespace tavorine;
   const auto linear = &NeuralNetwork::evaluateLinear, softmax = &NeuralNetwork::evaluateSoftmax;
   for (const auto& [name, shape] : {std::pair("letters/", letters), std::pair("ideographs/", ideographs)}) {
-    const auto add = [&, shape = shape](const char* what, auto function, auto... arguments) {
+    const auto add = [name = name, shape = shape](const char* what, auto function, auto... arguments) {
       benchmark::RegisterBenchmark((std::string(name) + what).c_str(),
                                    [=](benchmark::State& state) { function(state, shape, arguments...); });
     };
