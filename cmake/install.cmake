@@ -13,6 +13,9 @@ add_library(Tavorine::host ALIAS TavorineHost)
 set_target_properties(TavorineHost PROPERTIES EXPORT_NAME host LINKER_LANGUAGE CXX)
 target_compile_features(TavorineHost INTERFACE cxx_std_20)
 target_link_libraries(TavorineHost INTERFACE ${CMAKE_DL_LIBS})
+# Programs share their list of engines with the plugins that they open (host/runtime/engine_list.cpp).
+set(export_engines --export-dynamic-symbol=TavorineEngines)
+target_link_options(TavorineHost INTERFACE LINKER:${export_engines})
 target_include_directories(TavorineHost INTERFACE $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}>
                            $<BUILD_INTERFACE:${PROJECT_SOURCE_DIR}/include> $<INSTALL_INTERFACE:${headers}>)
 

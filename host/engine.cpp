@@ -135,7 +135,7 @@ bool Engine::loadComponent(const ComponentRecord& component) {
       return runtime::stateOf(to).types.accept(to, descriptor);
     };
     if (!accept(ctx, &needs.services, nullptr) || !accept(ctx, &needs.maths, nullptr)) return false;
-    if (!component.initialise(&runtime::hostEntryTable)) return bool(ctx.fail(ErrorNotReady));
+    if (!component.initialise(&runtime::hostEntryTable())) return bool(ctx.fail(ErrorNotReady));
     return component.registerTypes(ctx, accept, nullptr) != 0;
   });
 }

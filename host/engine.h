@@ -1,6 +1,10 @@
 // The engine as its users see it: it loads the component, makes objects, stores them, feeds recognizers with ink and
 // runs them. Everything is called on one thread; several engines may live in one process.
 //
+// A program, its libraries and its plugins may each link the host. A version script or `--exclude-libs` must not hide
+// its name `TavorineEngines` then. Only if clang or link-time optimisation made one of them, plugins that are opened
+// with RTLD_LOCAL don't know of each other: link one copy of the host in a process then.
+//
 //   host::Engine engine;
 //   engine.loadComponent("libTavorineHWR.so");
 //   host::Object recognizer = engine.create(TypeId::FullRecognizer);

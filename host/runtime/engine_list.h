@@ -10,6 +10,6 @@ void removeEngine(u32 handle);
 Context* engineContext(u32 handle);  ///< null for an unknown handle
 
 /// What every component is given at its start.
-extern const HostEntryTable hostEntryTable;
+const HostEntryTable& hostEntryTable();
 
 }  // namespace tavorine::runtime
