@@ -2,8 +2,8 @@
 // runs them. Everything is called on one thread; several engines may live in one process.
 //
 // A program, its libraries and its plugins may each link the host. A version script or `--exclude-libs` must not hide
-// its name `TavorineEngines` then. Only if clang or link-time optimisation made one of them, plugins that are opened
-// with RTLD_LOCAL don't know of each other: link one copy of the host in a process then.
+// its name `TavorineEngines` then. Plugins that are opened with RTLD_LOCAL must all be made by GCC and without
+// link-time optimisation; else link one copy of the host in a process.
 //
 //   host::Engine engine;
 //   engine.loadComponent("libTavorineHWR.so");
@@ -205,7 +205,7 @@ class Engine {
 
   Object load(std::span<const u8>);
   /// The engine keeps the bytes until it ends, and the object reads from them. Of lexicons it takes only those that
-  /// were saved with the writer option 4, so not `english.res`.
+  /// were saved with the writer option 4, so none of the shipped ones.
   Object loadResident(std::vector<u8>);
   Object loadFile(const std::filesystem::path&);
   std::optional<std::vector<u8>> save(Object&, u32 writerOption = 0);

@@ -1,8 +1,8 @@
 // Streams: all numbers are little-endian, blocks nest, reading stays inside the innermost one, and padding goes by the
 // position from where the stream was opened.
 //
-// Block headers, alphabets and filter sets are stored by the host. One that is to load the shipped models must give
-// them the same forms; `host/runtime/` in the sources shows these.
+// Block headers, alphabets and filter sets are stored by the host. A host that is to load the shipped models must
+// give them the same forms; `host/runtime/` in the sources shows these.
 #pragma once
 
 #include "tavorine/object_model.h"
@@ -78,7 +78,7 @@ struct StreamWriter : Object {
     StreamWriter* (*openArchive)(Context&, ArchiveStream*, u32 option);
   };
   ByteStream* stream;
-  u32 option;  ///< bit 2: packed lexicon graphs; from bit 3 on their page size in bytes
+  u32 option;  ///< bit 2: packed lexicon graphs, as resident streams need; from bit 3 on their page size in bytes
 };
 
 /// Interface 17: what can be stored. `writeObject` always asks for the size before it saves. That may be more than
