@@ -101,8 +101,7 @@ bool decode(Context& ctx, const TextRef& text, std::vector<i32>& codePoints) {
   return true;
 }
 
-}  // namespace
-
+/// Null for an unknown kind, see `HostString::CodecKind`.
 const Codec* codecOf(u32 kind) {
   switch (kind) {
     case HostString::Utf8:
@@ -115,6 +114,8 @@ const Codec* codecOf(u32 kind) {
       return nullptr;
   }
 }
+
+}  // namespace
 
 bool fromUtf8(std::string_view text, std::vector<i32>& codePoints) {
   codePoints.clear();

@@ -18,8 +18,6 @@ struct Codec : TextCodec {
   static constexpr u32 MaximumBytes = 4;
   u32 (*encode)(i32 codePoint, u8 (&out)[MaximumBytes]);  ///< how many bytes; 0: the codec cannot express it
 };
-/// Null for an unknown kind, see `HostString::CodecKind`.
-const Codec* codecOf(u32 kind);
 
 /// False for undecodable bytes.
 bool fromUtf8(std::string_view text, std::vector<i32>& codePoints);

@@ -282,7 +282,8 @@ TEST_F(Streams, FilesHoldObjectsAndArchives) {
   EXPECT_EQ(whyNotSaved(folder), "Is a directory");
   EXPECT_TRUE(engine.saveFile(crate, folder / "crate"));
   std::filesystem::create_symlink("/dev/full", folder / "crate.new");
-  EXPECT_EQ(whyNotSaved(folder / "crate"), "No space left on device") << "the old file stays";
+  EXPECT_EQ(whyNotSaved(folder / "crate"), "No space left on device");
+  // The old file stays.
   host::Object loaded = engine.loadFile(folder / "crate");
   ASSERT_TRUE(loaded);
   EXPECT_EQ(engine.save(loaded), engine.save(crate));

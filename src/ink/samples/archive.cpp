@@ -259,7 +259,10 @@ bool InkArchive::addOnStream(Context& ctx, const InkSample& sample, u32 size) {
   const u64 totalLength = offsetPlace(sampleCount_ + 1) + HeaderSize + size;
   if (version_ <= NarrowVersion && totalLength >= u32(TooLong) << 24) return ctx.fail(ErrorCapacityExhausted, size);
   const StreamPlaces places = {ctx, stream_};
-  if (!isFirst && !places.write(dataStart_ - 1, &TooLong, 1)) return false;
+  if (!isFirst && !isMarked_) {
+    if (!places.write(dataStart_ - 1, &TooLong, 1)) return false;
+    isMarked_ = true;
+  }
   lacksIndex_ = true;
 
   // Old bytes would pass for the rest of a record that breaks off. Where there are any, its tag comes last.

@@ -62,6 +62,7 @@ class InkArchive final : public SharedObject {
   u16 version_ = CurrentVersion;
   bool writable_ = false, readable_ = true;
   bool lacksIndex_ = false;  ///< the stream is to be completed at the end
+  bool isMarked_ = false;    ///< its data length says that the index is not whole
   u64 preambleStart_ = 0;    ///< behind the header
   u64 dataStart_ = 0, dataLength_ = 0, sampleCount_ = 0;
   Array<u16> labels_;
